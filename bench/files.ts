@@ -28,7 +28,7 @@ export async function measureFiles(): Promise<Measurement[]> {
     const ids = await attach(technician);
     await device.start();
     await device.signIn();
-    await device.page.waitForFunction(isAtRest, undefined, { timeout: 120_000 });
+    await device.waitUntilSynced();
     await device.page.waitForFunction(hasAllFiles, FILES, { timeout: 120_000 }); // the first sync downloads them too
     const carried = await median(3, () => carry(device, ids));
     const plain = await median(3, () => fetchPlainly(org.address, technician.token, ids));
@@ -48,12 +48,6 @@ async function attach(technician: Visitor): Promise<string[]> {
     ids.push((await technician.post<{ id: string }>(`${OBJECTS}/Attachment`, file)).body.id);
   }
   return ids;
-}
-
-function isAtRest(): boolean {
-  const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
-  const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
-  return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
 async function hasAllFiles(count: number): Promise<boolean> {

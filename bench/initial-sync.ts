@@ -22,8 +22,7 @@ export async function measureInitialSync(): Promise<Measurement[]> {
   try {
     await device.start();
     await device.tapSignIn();
-    await device.waitUntilRunning();
-    await device.page.waitForFunction(hasOpened);
+    await device.waitUntilSynced();
     const download = async (records: number) => {
       await giveMachines(org, 0);
       await device.page.evaluate(sync); // a device is empty before its first sync
@@ -57,12 +56,6 @@ async function giveMachines(org: ChildProcess, count: number): Promise<string> {
   org.send(count);
   const [address] = await once(org, "message");
   return address;
-}
-
-function hasOpened(): boolean {
-  const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
-  const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
-  return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
 /** Runs in the page, and returns how long it took. */

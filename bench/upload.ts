@@ -29,8 +29,7 @@ export async function measureUpload(): Promise<Measurement[]> {
     await device.page.getByLabel("Username").fill("tech@demo.example");
     await device.page.getByLabel("Password").fill("demo");
     await device.tapSignIn();
-    await device.waitUntilRunning();
-    await device.page.waitForFunction(hasOpened, undefined, { timeout: 120_000 });
+    await device.waitUntilSynced();
 
     let sent: HttpRequest | undefined;
     const { request } = Network.prototype;
@@ -52,12 +51,6 @@ export async function measureUpload(): Promise<Measurement[]> {
     await browser.close();
     await org.stop();
   }
-}
-
-function hasOpened(): boolean {
-  const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
-  const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
-  return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
 /** Uploads all changes, and returns how long it took until the change log was empty. */

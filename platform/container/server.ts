@@ -7,9 +7,9 @@ import fastify, { type FastifyInstance, type FastifyReply } from "fastify";
 import type { Device } from "#container/device";
 import type { Files } from "#container/files";
 import type { Gate } from "#container/gate";
-import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Refused, Unexpected } from "#container/logins";
+import type { OrgReply } from "#container/org-reply";
 import {
   damagedPage,
   enteredPage,

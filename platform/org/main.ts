@@ -9,7 +9,12 @@ const { values } = parseArgs({
     scale: { type: "string", default: "1" },
   },
 });
-const org = await startOrg({ port: Number(values.port), dataFolder: values.data, scale: Number(values.scale) });
+const org = await startOrg({ port: Number(values.port), dataFolder: values.data, scale: Number(values.scale) }).catch(
+  ({ message }: Error) => {
+    console.error(message);
+    process.exit(1);
+  },
+);
 console.log(`The demonstration org answers at ${org.address}`);
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {

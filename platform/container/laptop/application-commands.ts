@@ -1,3 +1,4 @@
+import { Applications } from "#container/applications";
 import { type Commands, type LaptopContext, text } from "#container/laptop/commands";
 import { accessData } from "#container/laptop/data-access";
 
@@ -6,7 +7,7 @@ export function applicationCommands(context: LaptopContext): Commands {
   const { page, application, applications, switches, session } = context;
   return {
     "EXTERNALAPP/APPINFO": ({ AppName }) => {
-      const isInstalled = switches.hasExplorer && ["Ferrodesk", "Asterwell"].includes(text(AppName));
+      const isInstalled = switches.hasExplorer && Applications.names.includes(text(AppName));
       const Running = String(applications.isOpen(text(AppName)));
       return JSON.stringify(isInstalled ? [{ Installed: "true", Running }] : []);
     },

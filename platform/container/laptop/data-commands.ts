@@ -1,5 +1,5 @@
 import { type CommandResult, type Commands, type LaptopContext, text } from "#container/laptop/commands";
-import type { OrgReply } from "#container/laptop/org-requests";
+import type { OrgReply } from "#container/org-reply";
 import type { Statement } from "#container/page/bridge-types";
 
 const DEFAULT_DELAY = 2000;

@@ -4,7 +4,8 @@ import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
 import { CommandRunner } from "#container/laptop/command-runner";
-import { type OrgReply, OrgRequests } from "#container/laptop/org-requests";
+import { OrgRequests } from "#container/laptop/org-requests";
+import type { OrgReply } from "#container/org-reply";
 import { isAnyBusy, type Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, PageHandler } from "#container/server";
@@ -79,7 +80,7 @@ export class Laptop implements Host {
       session: this.#session,
       requests: this.#requests,
       workspace: this.#workspaceOf(application),
-      neighbour: () => this.#workspaceOf(application === "Ferrodesk" ? "Asterwell" : "Ferrodesk"),
+      neighbour: () => this.#workspaceOf(Applications.names.find((name) => name !== application)!),
       signOut: () => this.signOut(),
       exit: () => this.shared.exit(page),
     });

@@ -1,17 +1,10 @@
 import { ApiVersions } from "#container/api-versions";
 import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
+import { headOf, type OrgReply, replyTo } from "#container/org-reply";
 import type { Page } from "#container/page";
 import { authorization, type Session, type SignedIn } from "#container/session";
 import { verbOf } from "#container/verb";
-
-export interface OrgReply {
-  status: number;
-  headers: { Header: string; Value: string }[];
-  body: string;
-  /** Whether the org has redirected the request. On its way to another host, a request loses its token. */
-  isRedirected: boolean;
-}
 
 export interface OrgRequest {
   /** A path on the org, or a full address. */
@@ -49,9 +42,9 @@ export class OrgRequests {
   download(record: string, files: Files, place: string): Promise<OrgReply> {
     const fetchFrom = (uri: string) => (session: SignedIn) =>
       this.network.request({ ...prepare({ uri }, session), timeout: this.timeout }, async (response, chunks) => {
-        if (!response.ok) return { ...head(response), body: await textOf(chunks) };
+        if (!response.ok) return { ...headOf(response), body: await textOf(chunks) };
         await files.place(place, (draft) => writeChunks(draft, chunks));
-        return { ...head(response), body: "" };
+        return { ...headOf(response), body: "" };
       });
     return this.#versions.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
@@ -87,10 +80,6 @@ export class OrgRequests {
   }
 }
 
-export function replyTo(network: Network, request: HttpRequest): Promise<OrgReply> {
-  return network.request(request, async (response, chunks) => ({ ...head(response), body: await textOf(chunks) }));
-}
-
 /** Full address, verb and token of a request. */
 export function prepare({ uri, method = "GET", headers, body }: OrgRequest, session: SignedIn) {
   const url = addressOf(uri, session);
@@ -118,12 +107,4 @@ function addressOf(uri: string, { instance_url }: SignedIn): URL {
 /** Whether the address is the org itself or the technician's identity address. Nobody else ever gets the token. */
 function isOwn(url: URL, { instance_url, id }: SignedIn): boolean {
   return url.origin === new URL(instance_url).origin || url.href === id;
-}
-
-function head({ status, headers, redirected }: Response): Omit<OrgReply, "body"> {
-  return {
-    status,
-    headers: [...headers].map(([Header, Value]) => ({ Header, Value })),
-    isRedirected: redirected,
-  };
 }

@@ -3,7 +3,7 @@ import SignaturePad from "signature_pad";
 /** Uses the colours of the page that is open. */
 const STYLE = `
   dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0; outline: 0;
-    outline: 0; border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
+    border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
   dialog[data-container]::backdrop { background: var(--shade); }
   dialog[data-container] label { display: grid; gap: 8px; }
   dialog[data-container] input { min-height: 48px; padding: 0 12px; border: 1px solid var(--line-strong);

@@ -20,10 +20,12 @@ export const mishaps: Record<string, Mishap> = {
   "a foreign network answers everything with its log-in page": { kind: "foreign network" },
 };
 
+export function isOn(toggle: string, switches: Switches): boolean {
+  return Object.entries(toggles[toggle]!.on).every(([key, value]) => switches[key as keyof Switches] === value);
+}
+
 /** The page on which a person operates the org's switches. */
 export function consolePage(switches: Switches): string {
-  const isOn = (name: string) =>
-    Object.entries(toggles[name]!.on).every(([key, value]) => switches[key as keyof Switches] === value);
   const waiting = switches.mishaps.map(({ kind, on, times }) => [kind, on && `on ${on}`, times && `${times}×`]);
   return `<!doctype html>
 <html lang="en">
@@ -49,7 +51,7 @@ export function consolePage(switches: Switches): string {
     <form method="post">${(Object.keys(happenings) as Happening[]).map((name) => button("happening", name)).join("")}</form>
     <h2>What is different</h2>
     <form method="post">${Object.keys(toggles)
-      .map((name) => button("toggle", name, `aria-pressed="${isOn(name)}"`))
+      .map((name) => button("toggle", name, `aria-pressed="${isOn(name, switches)}"`))
       .join("")}</form>
     <h2>What goes wrong</h2>
     <form method="post">${Object.keys(mishaps)

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import { Refusal } from "#org/refusal";
 import type { State } from "#org/state";
-import { consolePage, mishaps, toggles } from "#org/switches/console-page";
+import { consolePage, isOn, mishaps, toggles } from "#org/switches/console-page";
 import { type Happening, happenings } from "#org/switches/happenings";
 
 /** Lets a person operate the org's switches in a browser. */
@@ -23,7 +23,6 @@ export function answerConsole(server: FastifyInstance, state: State): void {
 
   function flip(name: string): void {
     const { on, off } = toggles[name]!;
-    const isOn = Object.entries(on).every(([key, value]) => switches[key as keyof typeof on] === value);
-    Object.assign(switches, isOn ? off : on);
+    Object.assign(switches, isOn(name, switches) ? off : on);
   }
 }

@@ -379,8 +379,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Whether the component floats above the screen, wherever it was added. */
   isFloating(): boolean {
-    const { left, top, centered } = { left: this.getLeft(), top: this.getTop(), centered: this.getCentered() };
-    return left !== undefined || top !== undefined || centered === true || this.#floating?.isPlaced === true;
+    const hasPlace = this.getLeft() !== undefined || this.getTop() !== undefined || this.getCentered() === true;
+    return hasPlace || this.#floating?.isPlaced === true;
   }
 
   /** Whether the back key closes the component before it leads to another screen. */

@@ -223,7 +223,7 @@ export class Store extends Configurable<StoreOptions> {
     }
   }
 
-  /** Drops all records and listeners. */
+  /** Lets go of all records and listeners. */
   destroy(): void {
     this.#release(this.#all);
     this.__forgetListeners();

@@ -39,6 +39,12 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
   readonly __settings: Options;
 }
 
+/**
+ * How far the rows are drawn: "new" until the view is complete, since only then it knows how many are in view; "outdated" if they
+ * have changed while they were being drawn.
+ */
+type Drawing = "new" | "running" | "outdated" | "drawn";
+
 /** The designed height of a line, in pixels. It tells how many lines a row has room for. */
 const LINE = 24;
 
@@ -88,10 +94,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #designedHeight: number | null = null;
   /** How many lines of text a row of a given height has room for. */
   #lines = 1;
-  /** Whether the view can draw: before it is complete, it doesn't know how many rows are in view. */
-  #isReady = false;
-  #isDrawing = false;
-  #isDue = false;
+  #drawing: Drawing = "new";
 
   override initialize(): void {
     this.element.classList.add("x-record-view");
@@ -119,7 +122,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       }
     }
     super.initialize();
-    this.#isReady = true;
+    this.#drawing = "drawn";
     this.refresh();
   }
 
@@ -136,7 +139,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   protected updateItemHeight(height: number | null): void {
-    if (!this.#isReady) return;
+    if (this.#drawing === "new") return;
     if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.__headroom });
     this.__draw();
   }
@@ -207,7 +210,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** Draws all rows again, and scrolls to the top unless `scrollToTopOnRefresh` is off. */
   refresh(): void {
-    if (this.isDestroyed || !this.#isReady) return;
+    if (this.isDestroyed || this.#drawing === "new") return;
     const count = this.getStore()?.getCount() ?? 0;
     const gone = this.#selected.filter((record) => !this.__isPresent(record));
     this.#selected = this.#selected.filter((record) => !gone.includes(record));
@@ -261,22 +264,23 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
    * more.
    */
   __draw(): void {
-    this.#isDue = true;
-    if (this.#isDrawing) return;
-    this.#isDrawing = true;
+    if (this.#drawing === "new") return;
+    const isRunning = this.#drawing !== "drawn";
+    this.#drawing = "outdated";
+    if (isRunning) return;
     try {
-      while (this.#isDue) {
-        this.#isDue = false;
+      while (this.#drawing === "outdated") {
+        this.#drawing = "running";
         this.__drawRows();
       }
     } finally {
-      this.#isDrawing = false;
+      this.#drawing = "drawn";
     }
   }
 
   protected __drawRows(): void {
     const store = this.getStore();
-    if (this.isDestroyed || !this.#isReady || !store) return;
+    if (this.isDestroyed || !store) return;
     const count = store.getCount();
     const rows: DrawnRow[] = this.#window
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))

@@ -62,14 +62,10 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
   }
 
   #createMenu(items: Item[]): KLORMenu {
-    const { menuType, menuOptions } = {
-      menuType: this.readOption("menuType"),
-      menuOptions: this.readOption("menuOptions"),
-    };
-    return KLOR.create<KLORMenu>(menuType as string, {
+    return KLOR.create<KLORMenu>(this.readOption("menuType") as string, {
       cls: "klor-actions-menu",
       items,
-      ...(menuOptions as ItemSettings),
+      ...(this.readOption("menuOptions") as ItemSettings),
     });
   }
 
