@@ -6,7 +6,7 @@ import { flushFile, flushFolder, makeDurableFolder } from "#container/durable-fi
 import { isBeginning, storedSteps, withWholeNames } from "#container/long-names";
 import type { Entry, FileFailure } from "#container/page/bridge-types";
 
-export const BASE_FOLDERS: Record<string, string> = {
+const BASE_FOLDERS: Record<string, string> = {
   "{ReportTemplateFolder}": "Download",
   "{DownloadDirectory}": "Download",
   "{TroubleshootDocumentDirectory}": "TroubleshootDocuments",

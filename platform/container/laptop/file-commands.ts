@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { extname } from "node:path";
-import { BASE_FOLDERS, failureCode } from "#container/files";
+import { failureCode } from "#container/files";
 import { type Commands, type LaptopContext, text } from "#container/laptop/commands";
+
+const BASE_FOLDER = /^\/?(\{(?:DownloadDirectory|UploadDirectory|TroubleshootDocumentDirectory|QueueDirectory)\})\/?$/;
 
 const QUEUE = "{QueueDirectory}";
 /** How many reports may wait for a server. If it takes none for weeks, the oldest are deleted, since new ones tell more. */
@@ -61,8 +63,8 @@ export function fileCommands({ workspace: { files }, device, page, log }: Laptop
     },
 
     "FILEIO/LISTFILES": async ({ FilePath }) => {
-      const folder = text(FilePath).replace(/^\/|\/$/g, "");
-      if (!Object.hasOwn(BASE_FOLDERS, folder)) return "[]";
+      const [, folder] = BASE_FOLDER.exec(text(FilePath)) ?? [];
+      if (!folder) return "[]";
       const entries = await files.list(folder).catch(() => []);
       return JSON.stringify({ FileList: entries.map(({ name }) => `${folder}/${name}`) });
     },
