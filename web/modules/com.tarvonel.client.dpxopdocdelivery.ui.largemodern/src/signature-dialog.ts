@@ -16,8 +16,8 @@ export class KLORSignatureDialog extends SignatureDialog {
       xtype: "klor.iconbutton",
       docked: "left",
       iconName: "icon-refresh",
-      ariaLabel: "Clear",
-      tooltip: "Clear",
+      ariaLabel: translateWords("Clear"),
+      tooltip: translateWords("Clear"),
       transparent: true,
       handler: () => this.clear(),
     });

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { translate } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
 
 const DUE = ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"];
@@ -25,7 +25,7 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
   protected get __firstSync(): NavigationState {
     return {
       view: "resetapp",
-      windowTitle: "Welcome to Tarvonel Field Service",
+      windowTitle: translateWords("Welcome to Tarvonel Field Service"),
       backText: null,
       hideBackButton: true,
     };

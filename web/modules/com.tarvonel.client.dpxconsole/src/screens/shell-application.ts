@@ -4,7 +4,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { TransientState } from "#toolkit/core/floating";
-import { translateWords } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { adoptNumberFormat, Model } from "#toolkit/toolkit";
 import { Application } from "../impl/application.ts";
 import type { LaunchableApp } from "../impl/console-apps.ts";
@@ -239,7 +239,7 @@ export abstract class ShellApplication extends Application {
   override notifyApplicationError(error?: ApplicationError): void {
     if (!error) return;
     const [first] = Array.isArray(error.message) ? error.message : [{ message: error.message }];
-    KLOR.Msg.alert({ title: "Error", text: escapeMarkup(first?.message ?? "") });
+    KLOR.Msg.alert({ title: translate("IPAD022_TAG003", "Error"), text: escapeMarkup(first?.message ?? "") });
   }
 
   override showMessage(options: MessageOptions): void {

@@ -193,10 +193,10 @@ abstract class HistorySection extends RecordSection {
 }
 
 function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
-  if (Array.isArray(found)) return "Online History search Complete";
+  if (Array.isArray(found)) return translatePageWords("Online History search Complete");
   return found.isConnectivityError
     ? translatePage("TAG0058", "No connection. Try again later.")
-    : "Online History search failed";
+    : translatePageWords("Online History search failed");
 }
 
 /** Earlier orders for the same machine. */

@@ -2,6 +2,7 @@ import { News } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { type Callback, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { translatePage } from "#toolkit/core/texts";
 import { noticeOfLostTexts } from "./input-notices.ts";
 
 /** An engine that shows messages to the technician, and reports its progress to the console and its launcher. */
@@ -28,7 +29,8 @@ export abstract class TellingEngine extends FeatureEngine {
   notifyApplicationError(error?: ApplicationError): void {
     const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
     if (!error) return;
-    this.showMessage({ type: "ERROR", title: "Error", text: escapeMarkup(message ?? ""), buttons: ["OK"] });
+    const title = translatePage("TAG0045", "Error");
+    this.showMessage({ type: "ERROR", title, text: escapeMarkup(message ?? ""), buttons: ["OK"] });
   }
 
   tellOfLostTexts(texts: string[]): void {

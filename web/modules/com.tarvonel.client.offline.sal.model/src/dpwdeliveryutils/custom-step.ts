@@ -32,7 +32,7 @@ export async function runCustomStep(step: TappedStep, dataAccessKey: () => strin
   } catch (reason) {
     if ((reason as Partial<StepFailure>).text) throw reason;
     logger().error(reason);
-    throw failure("Unknown Exception during WS call.", "INFO");
+    throw failure(translateWords("Unknown Exception during WS call."), "INFO");
   }
 }
 
