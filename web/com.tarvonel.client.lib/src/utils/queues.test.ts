@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import "#lib/services";
-import { createQueue, Deferred, KLOR } from "#lib/utils";
+import { createGuard, createQueue, Deferred, KLOR } from "#lib/utils";
 
 const done = (...values: unknown[]) => new Deferred().resolve(...(values as [unknown]));
 
@@ -124,6 +124,19 @@ it("keeps a queue going after a failure, and answers each with its own result", 
   const answers = await Promise.allSettled(["broken", "whole"].map((name) => inTurn(save(name))));
   expect(log).toEqual(["broken begins", "broken ends", "whole begins", "whole ends"]);
   expect(answers).toMatchObject([{ reason: { message: "broken" } }, { value: "whole" }]);
+});
+
+it("ignores a second tap until the first is handled, even if that fails", async () => {
+  const alone = createGuard();
+  const first = new Deferred<void>();
+  const second = vi.fn(async () => {});
+  const handled = alone(() => first);
+  await alone(second);
+  expect(second).not.toHaveBeenCalled();
+  first.reject("no answer");
+  await expect(handled).rejects.toBe("no answer");
+  await alone(second);
+  expect(second).toHaveBeenCalledOnce();
 });
 
 describe("named jobs", () => {

@@ -141,6 +141,20 @@ export function createQueue(): <Result>(work: () => PromiseLike<Result>) => Prom
   };
 }
 
+/** Creates a guard against impatient taps: `alone(work)` does nothing while earlier work is still running. */
+export function createGuard(): (work: () => PromiseLike<void>) => Promise<void> {
+  let isBusy = false;
+  return async (work) => {
+    if (isBusy) return;
+    isBusy = true;
+    try {
+      await work();
+    } finally {
+      isBusy = false;
+    }
+  };
+}
+
 let latestTask: Outcome = new Deferred().resolve();
 
 /** Runs the page's tasks one at a time, in the order of the calls. If one fails, the next still starts. */

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from "lit-html";
-import { KLOR, withFallback } from "#lib/utils";
+import { createGuard, KLOR, withFallback } from "#lib/utils";
 import { View as ConsoleView } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxcreatedelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -14,8 +14,7 @@ export class Create extends KLORModel {
 
 /** The list of what can be created. A tap opens the page for it. */
 export class View extends ConsoleView {
-  /** A second tap must not open a second page. */
-  #isLeaving = false;
+  readonly #alone = createGuard();
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
@@ -42,17 +41,15 @@ export class View extends ConsoleView {
       itemTpl: drawProcess,
       emptyText: translate("IPAD006_TAG168", "No results found"),
       listeners: {
-        itemtap: (_list: unknown, _index: number, _row: HTMLElement, record: Model) => this.__onCreateTap(record),
+        itemtap: (_list: unknown, _index: number, _row: HTMLElement, record: Model) =>
+          void this.#alone(() => this.__onCreateTap(record)),
       },
     });
   }
 
   async __onCreateTap(record: Model): Promise<void> {
-    if (this.#isLeaving) return;
-    this.#isLeaving = true;
     const looking = request(this.deliveryEngine, "DPXCREATEDELIVERY.GET_PROCESS_ID", { record });
     const processId = await withFallback(looking, (): false => false);
-    this.#isLeaving = false;
     if (this.isDestroyed || this.isHidden()) return; // the technician has meanwhile gone elsewhere
     if (!processId) {
       const message = translate("IPAD023_TAG006", "Process not found; check your configuration");

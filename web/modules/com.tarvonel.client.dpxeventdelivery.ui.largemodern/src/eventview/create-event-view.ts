@@ -1,6 +1,6 @@
 import { Event, ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
+import { createGuard, escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { complaintAbout, markAsWrong } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/wrong-fields";
@@ -27,8 +27,7 @@ type HalfTyped = Pick<KLORDateTimeField, "getValueHandler" | "setValueHandler">;
 export class CreateEventView extends View {
   readonly #logger = KLOR.getLoggingService().getLogger("dpxeventdelivery.ui.eventview");
   #isBuilt = false;
-  /** Whether a question or an error is on screen, or an event is being saved. */
-  #isBusy = false;
+  readonly #alone = createGuard();
   /** What the technician has entered, by the ids of the fields. */
   readonly #draft = new Draft<Record<string, unknown>>(() => `EVENT.${currentIdOf(this.#recordId) || "new"}`);
   #object!: EventObject;
@@ -142,7 +141,7 @@ export class CreateEventView extends View {
 
   /** Stores the event if it has no errors, and if the technician accepts its warnings. */
   async save(): Promise<void> {
-    return this.#alone(async () => {
+    return this.#answerTap(async () => {
       this.#logger.info("Performing Save action");
       const times = this.#times.getTimes();
       const { subject } = this.#texts.getTexts();
@@ -230,7 +229,7 @@ export class CreateEventView extends View {
   }
 
   override async cancel(): Promise<void> {
-    return this.#alone(async () => {
+    return this.#answerTap(async () => {
       this.#logger.info("Performing Cancel action");
       if ((await confirmCancel()) !== "DISCARD") return;
       this.#draft.forget();
@@ -243,15 +242,9 @@ export class CreateEventView extends View {
     return true;
   }
 
-  /** Ignores taps while an earlier one is being handled, and before the fields are there. */
-  async #alone(work: () => Promise<void>): Promise<void> {
-    if (this.#isBusy || this.isApplicationBlocked()) return;
-    this.#isBusy = true;
-    try {
-      await work();
-    } finally {
-      this.#isBusy = false;
-    }
+  /** Ignores taps before the fields are there, and while an earlier one is being handled. */
+  async #answerTap(answer: () => Promise<void>): Promise<void> {
+    if (!this.isApplicationBlocked()) await this.#alone(answer);
   }
 }
 

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { createGuard, KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -49,7 +49,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK.${currentIdOf(this.#task.Id ?? "new")}`);
   /** The initial values of the fields. */
   #start!: TaskInput;
-  #isBusy = false;
+  readonly #alone = createGuard();
 
   override initialize(): void {
     viewport().add(this);
@@ -234,17 +234,6 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     this.#draft.forget();
     tell(answer);
     this.destroy();
-  }
-
-  /** Ignores taps while an earlier one is being handled. */
-  async #alone(work: () => Promise<void>): Promise<void> {
-    if (this.#isBusy) return;
-    this.#isBusy = true;
-    try {
-      await work();
-    } finally {
-      this.#isBusy = false;
-    }
   }
 
   /** Asks before unsaved input is lost: the back key and Escape are easily pressed by mistake. */

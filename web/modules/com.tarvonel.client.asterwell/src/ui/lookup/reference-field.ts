@@ -1,4 +1,4 @@
-import { packageName } from "#lib/utils";
+import { createGuard, packageName } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask, findBy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -45,7 +45,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   #id = "";
   #recordId = "";
   #companions: Values = {};
-  #isChoosing = false;
+  readonly #alone = createGuard();
   /** The value before the field was cleared. */
   #cleared: Values = {};
 
@@ -57,7 +57,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
 
   override initialize(): void {
     super.initialize();
-    this.on("ontap", () => void this.#choose());
+    this.on("ontap", () => void this.#alone(() => this.#choose()));
   }
 
   override showStored(id: unknown, recordId?: unknown): void {
@@ -106,18 +106,12 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     this.updateReadOnlyValue();
   }
 
-  /** Opens only one lookup, even if the technician taps several times. */
   async #choose(): Promise<void> {
-    if (this.getReadOnly() || this.#isChoosing) return;
-    this.#isChoosing = true;
+    if (this.getReadOnly()) return;
     const recordId = this.#recordId;
-    try {
-      const row = await lookUp(this.#lookup);
-      // the page may show another record now, or the same one with a new id from a sync
-      if (row && currentIdOf(recordId) === currentIdOf(this.#recordId)) this.#take(row);
-    } finally {
-      this.#isChoosing = false;
-    }
+    const row = await lookUp(this.#lookup);
+    // the page may show another record now, or the same one with a new id from a sync
+    if (row && currentIdOf(recordId) === currentIdOf(this.#recordId)) this.#take(row);
   }
 
   get #lookup(): Lookup {
