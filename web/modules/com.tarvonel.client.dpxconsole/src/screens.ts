@@ -3,6 +3,7 @@ export * from "./screens/concrete-console-app.ts";
 export * from "./screens/console-root.ts";
 export * from "./screens/discard-question.ts";
 export * from "./screens/follow-connection.ts";
+export * from "./screens/refresh-notice.ts";
 export * from "./screens/shell-application.ts";
 export * from "./screens/sync-dialogs.ts";
 export * from "./screens/sync-feedback.ts";

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { type Event as ApplicationEvent, News } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { announceRefresh, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translatePageWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { ChecklistListView } from "./checklist-list-view.ts";
@@ -13,9 +13,6 @@ import {
   type ListedChecklist,
   readChecklists,
 } from "./listed-checklists.ts";
-
-/** Milliseconds until "Refreshing View" appears, so that the sync's own notice comes first. */
-const NOTICE_DELAY = 2000;
 
 /** The open and completed checklists of a record, with a row for each kind. */
 export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
@@ -96,8 +93,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
   #onSyncStopped({ data }: ApplicationEvent<{ syncType?: string }>): void {
     if (!syncManager().isDataSync(data?.syncType)) return;
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
-    const isShown = () => this.__application.getCurrentView() === this;
-    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translatePageWords("Refreshing View") }), NOTICE_DELAY);
+    announceRefresh(translatePageWords("Refreshing View"), () => this.__isCurrent);
   }
 }
 

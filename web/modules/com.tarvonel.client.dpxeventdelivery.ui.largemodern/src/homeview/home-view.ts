@@ -1,6 +1,6 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
-import { followConnection, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { announceRefresh, followConnection, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -24,9 +24,6 @@ const LABELS: Record<CardMode, [tag: string, text: string]> = {
   month: ["IPAD006_TAG235", "Month"],
   map: [WITHOUT_TAG, "Map"],
 };
-
-/** An earlier notice would appear before the sync's own one. */
-const NOTICE_DELAY = 2000;
 
 /** The cards, by mode. */
 export type Calendar = Record<CardMode, CalendarCard> & { map: MapCard; cards: KLORPanel };
@@ -239,11 +236,8 @@ export class HomeView extends CalendarView {
   }
 
   __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {
-    if (data?.syncType !== "DATA") return; // so every data sync is called once it is over
-    setTimeout(() => {
-      const isShown = !this.isDestroyed && this.__application.getCurrentView() === this;
-      if (isShown) KLOR.Msg.toast({ text: translateWords("Refreshing view") });
-    }, NOTICE_DELAY);
+    const isDataSync = data?.syncType === "DATA"; // so every data sync is called once it is over
+    if (isDataSync) announceRefresh(translateWords("Refreshing view"), () => this.__isCurrent);
   }
 
   /** Offers to leave the application if there is no view to go back to. */

@@ -4,7 +4,12 @@ import {
   DeliveryEngineImpl as WizardEngine,
   type WizardInfoModel,
 } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
-import { type Navigation, syncManager, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import {
+  announceRefresh,
+  type Navigation,
+  syncManager,
+  type ViewOptions,
+} from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { translatePageWords } from "#toolkit/core/texts";
@@ -16,9 +21,6 @@ import type { SummaryCards } from "./summary-cards.ts";
 import type { MenuAction, WizardSteps } from "./wizard-steps.ts";
 
 export type ShownRecord = OfflineRecord & { Id: string };
-
-/** Lets the sync show its own notice first. */
-const NOTICE_DELAY = 2000;
 
 /** The page that shows a record, and a menu with everything that can be done with it. While it is open, it stays up to date. */
 export abstract class RecordHome extends TransactionView {
@@ -112,8 +114,7 @@ export abstract class RecordHome extends TransactionView {
     const isInFront = () => this.__application.getCurrentConsoleApp() === this.console;
     if (!this.#isOutdated || !isInFront()) return;
     this.reload();
-    const isSeen = () => isInFront() && !isTreeOpen();
-    setTimeout(() => isSeen() && KLOR.Msg.toast({ text: translatePageWords("Refreshing view") }), NOTICE_DELAY);
+    announceRefresh(translatePageWords("Refreshing view"), () => isInFront() && !isTreeOpen());
   }
 
   reload(): void {
