@@ -1,8 +1,10 @@
+import { tokensOf } from "./tokens.ts";
+
 const TOKEN = /\s*(\d+|AND|OR|NOT|[()])/iy;
 
 /** Combines the results of conditions according to a text such as "1 AND (2 OR NOT 3)". Throws if the text makes no sense. */
 export function combine(expression: string, results: readonly boolean[]): boolean {
-  const tokens = tokensOf(expression);
+  const tokens = tokensOf(expression.trimEnd(), TOKEN).map((token) => token.toUpperCase());
   if (tokens.length === 0) return false;
   const result = either();
   if (tokens.length > 0) throw new SyntaxError(`${tokens[0]} is one too many`);
@@ -37,17 +39,4 @@ export function combine(expression: string, results: readonly boolean[]): boolea
     tokens.shift();
     return true;
   }
-}
-
-function tokensOf(expression: string): string[] {
-  const tokens: string[] = [];
-  const text = expression.trimEnd();
-  TOKEN.lastIndex = 0;
-  while (TOKEN.lastIndex < text.length) {
-    const rest = text.slice(TOKEN.lastIndex);
-    const token = TOKEN.exec(text)?.[1];
-    if (!token) throw new SyntaxError(`${rest} can't be read`);
-    tokens.push(token.toUpperCase());
-  }
-  return tokens;
 }
