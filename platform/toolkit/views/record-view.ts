@@ -39,6 +39,14 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
   readonly __settings: Options;
 }
 
+/** What single rows show besides their records, such as a button after a swipe. */
+export interface RowAddition {
+  elementFor(record: Model): HTMLElement | undefined;
+  rowClassOf(record: Model): string;
+  /** Called before all rows are drawn again, since the store may have read its records anew. */
+  follow(): void;
+}
+
 /**
  * How far the rows are drawn: "new" until the view is complete, since only then it knows how many are in view; "outdated" if they
  * have changed while they were being drawn.
@@ -80,6 +88,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** The element that scrolls. It contains `__bodyElement`, which is as high as all rows together. */
   readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
   protected readonly __bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
+  protected readonly __addition?: RowAddition;
   #end?: HTMLElement;
   #window?: RowWindow;
   #scroller?: Scroller;
@@ -211,6 +220,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** Draws all rows again, and scrolls to the top unless `scrollToTopOnRefresh` is off. */
   refresh(): void {
     if (this.isDestroyed || this.#drawing === "new") return;
+    this.__addition?.follow();
     const count = this.getStore()?.getCount() ?? 0;
     const gone = this.#selected.filter((record) => !this.__isPresent(record));
     this.#selected = this.#selected.filter((record) => !gone.includes(record));
@@ -363,7 +373,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #row(record: Model | undefined, { index, start }: DrawnRow, isTabStop: boolean): TemplateResult | undefined {
     if (!record) return undefined;
     const height = this.getItemHeight();
-    const classes = ["x-row", this.getStriped() && index % 2 ? "x-row-odd" : "", ...this.__rowClassesOf(record)];
+    const parity = this.getStriped() && index % 2 ? "x-row-odd" : "";
+    const classes = ["x-row", parity, ...this.__rowClassesOf(record), this.__addition?.rowClassOf(record)];
     const isSelected = this.isSelected(record);
     const style = `${start === undefined ? "" : `transform: translateY(${start}px);`}${height ? `height: ${height}px` : ""}`;
     return html`${this.__drawHeading(record, index)}<div
@@ -374,7 +385,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       data-index=${index}
       tabindex=${isTabStop ? "0" : "-1"}
       style=${style}
-    >${this.__drawRow(record, index)}</div>`;
+    >${this.__drawRow(record, index)}${this.__addition?.elementFor(record)}</div>`;
   }
 
   protected get __rowRole(): string {

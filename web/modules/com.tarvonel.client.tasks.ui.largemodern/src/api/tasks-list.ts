@@ -3,7 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { DeletionOffer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/deletion-offer";
 import { KLORList, KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { type Defaults, define, type Model, type RecordView } from "#toolkit/toolkit";
+import { type Defaults, define, type RecordView } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -27,28 +27,10 @@ export class TasksList extends KLORList {
     scrollToTopOnRefresh: false,
   };
 
-  readonly #deletion = new DeletionOffer(this as unknown as RecordView, {
+  protected override readonly __addition = new DeletionOffer(this as unknown as RecordView, {
     row: "tasks-list-row-swiped",
     button: "tasks-list-item-swipe-delete-button",
   });
-
-  protected override __drawRow(record: Model): TemplateResult {
-    return this.#deletion.drawInto(super.__drawRow(record), record);
-  }
-
-  protected override __rowClassesOf(record: Model): string[] {
-    return [...super.__rowClassesOf(record), this.#deletion.rowClassOf(record)];
-  }
-
-  override refresh(): void {
-    this.#deletion.follow();
-    super.refresh();
-  }
-
-  override destroy(): void {
-    this.#deletion.end();
-    super.destroy();
-  }
 }
 
 /** The text of a task, without the fields that the org hides from the technician. */

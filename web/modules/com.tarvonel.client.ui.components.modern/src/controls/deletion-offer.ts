@@ -1,6 +1,5 @@
-import { html, type TemplateResult } from "lit-html";
 import { KLORButton } from "#toolkit/shared/controls/buttons";
-import { type Model, type RecordView, texts } from "#toolkit/toolkit";
+import { type Model, type RecordView, type RowAddition, texts } from "#toolkit/toolkit";
 
 /** Milliseconds. The touch that taps the button also removes it, but only after the tap. */
 const STAYS = 250;
@@ -10,7 +9,7 @@ const FADE = 150;
  * Shows a button in a row that is swiped to the left. The button fires "deleterow" (view, index, row element, record), and
  * disappears with the next touch. Without a listener for "deleterow", a swipe does nothing.
  */
-export class DeletionOffer {
+export class DeletionOffer implements RowAddition {
   /** The row that was swiped, and the button in it. */
   #swiped?: { record: Model; button: KLORButton };
 
@@ -20,11 +19,11 @@ export class DeletionOffer {
     private readonly classes: { row: string; button: string },
   ) {
     view.on("itemswipe", this.#offer, this, { own: true });
+    view.__lifetime.addEventListener("abort", () => this.#end());
   }
 
-  /** Returns the row, with the button in it if this is the swiped one. */
-  drawInto(row: TemplateResult, record: Model): TemplateResult {
-    return this.#swiped?.record === record ? html`${row}${this.#swiped.button.element}` : row;
+  elementFor(record: Model): HTMLElement | undefined {
+    return this.#swiped?.record === record ? this.#swiped.button.element : undefined;
   }
 
   rowClassOf(record: Model): string {
@@ -34,7 +33,7 @@ export class DeletionOffer {
   #offer(_view: unknown, _index: number, _row: HTMLElement, record: Model, event: { direction: string }): void {
     const { view } = this;
     if (event.direction !== "left" || !view.hasListener("deleterow") || this.#swiped?.record === record) return;
-    this.end();
+    this.#end();
     const button = KLORButton.create({
       text: "",
       cls: this.classes.button,
@@ -56,7 +55,7 @@ export class DeletionOffer {
 
   async #fadeOut(button: KLORButton): Promise<void> {
     await button.element.animate({ opacity: 0 }, FADE).finished.catch(() => undefined);
-    if (this.#swiped?.button === button) this.end();
+    if (this.#swiped?.button === button) this.#end();
   }
 
   /** Keeps the button with its record when a sync replaces the records before the button is tapped. */
@@ -64,10 +63,10 @@ export class DeletionOffer {
     const [store, id] = [this.view.getStore(), this.#swiped?.record.__identity];
     const record = id === undefined ? undefined : store?.getRange().find(({ __identity: identity }) => identity === id);
     if (this.#swiped && record) this.#swiped.record = record;
-    else this.end();
+    else this.#end();
   }
 
-  end(): void {
+  #end(): void {
     const button = this.#swiped?.button;
     if (!button) return;
     this.#swiped = undefined;

@@ -1,5 +1,4 @@
-import type { TemplateResult } from "lit-html";
-import { type Defaults, define, Grid, type GridOptions, type Model, type RecordView } from "#toolkit/toolkit";
+import { type Defaults, define, Grid, type GridOptions, type RecordView } from "#toolkit/toolkit";
 import { DeletionOffer } from "./deletion-offer.ts";
 
 declare module "#lib/utils" {
@@ -15,28 +14,10 @@ declare module "#lib/utils" {
 export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Options> {
   static override readonly options: Defaults<KLORGrid> = { ...Grid.options, ui: "klor-default" };
 
-  readonly #deletion = new DeletionOffer(this as unknown as RecordView, {
+  protected override readonly __addition = new DeletionOffer(this as unknown as RecordView, {
     row: "klor-grid-row-swiped",
     button: "klor-grid-swipe-delete-button",
   });
-
-  protected override __drawRow(record: Model): TemplateResult {
-    return this.#deletion.drawInto(super.__drawRow(record), record);
-  }
-
-  protected override __rowClassesOf(record: Model): string[] {
-    return [...super.__rowClassesOf(record), this.#deletion.rowClassOf(record)];
-  }
-
-  override refresh(): void {
-    this.#deletion.follow();
-    super.refresh();
-  }
-
-  override destroy(): void {
-    this.#deletion.end();
-    super.destroy();
-  }
 }
 
 define("com.tarvonel.client.ui.components.modern.controls.impl.KLORGrid", "klor.grid", KLORGrid);
