@@ -2,6 +2,12 @@ import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services";
 import { KLOR } from "#lib/utils";
 
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.cache": CacheService;
+  }
+}
+
 /** Small texts that outlive the page, such as the last state of a screen. */
 export class CacheService extends BaseObject {
   /** Everything written since the page was loaded, even if the browser doesn't keep it. */
@@ -39,4 +45,18 @@ export class CacheService extends BaseObject {
   reset(): void {
     this.clear();
   }
+}
+
+/** Reads an object that was kept as JSON. If the browser doesn't have it, all its members are missing. */
+export function recall<Value extends object>(key: string): Partial<Value> {
+  const text = cache().getItem(key);
+  return (text && KLOR.toObject<Partial<Value> | null>(text)) || {};
+}
+
+export function remember(key: string, value: object): void {
+  cache().setItem(key, JSON.stringify(value));
+}
+
+function cache(): CacheService {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.cache")!;
 }

@@ -4,8 +4,6 @@ import { KLOR } from "#lib/utils";
 declare module "#lib/core" {
   interface Services {
     "com.tarvonel.client.preferences": Preferences;
-    /** Part of the widget library that the page loads. */
-    "com.tarvonel.client.cache": { getItem(key: string): string | null; setItem(key: string, value: string): void };
   }
 }
 
