@@ -1,4 +1,4 @@
-import { Event, ExtensionRunner } from "#lib/api";
+import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { createGuard, escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
@@ -9,7 +9,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { isPlanningClosed } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-times";
 import { Module } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/activator";
-import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { noteRecent } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations/note-recent";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
@@ -185,7 +185,8 @@ export class CreateEventView extends View {
     this.unblockApplication();
     if (answer.recordId) {
       this.#draft.forget();
-      this.#addToRecents(answer);
+      this.#logger.info("Adding record in Recent items table");
+      noteRecent(answer.recordId, "CREATE", answer.objectName);
       if (this.#recordId) this.#tellOthers(answer.objectName);
       this.done({ refreshEvents: true });
       Module.instance.checkResponseStatus();
@@ -207,15 +208,6 @@ export class CreateEventView extends View {
       whatId: this.#recordId,
       draft: this.#draft,
     });
-  }
-
-  #addToRecents({ recordId, objectName }: NewEventAnswer & { recordId: string }): void {
-    this.#logger.info("Adding record in Recent items table");
-    const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
-    const nameField = MetaData.getNameField(objectName);
-    const request = { recordId, objectName, lastAccessed, nameField, type: "CREATE" };
-    const responder = { result: () => {}, fault: () => {} };
-    this.__application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
   /**

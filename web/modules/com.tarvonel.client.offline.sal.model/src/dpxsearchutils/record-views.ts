@@ -1,7 +1,6 @@
-import { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
+import { noteRecent } from "../recentsoperations/note-recent.ts";
 import { getConsole, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import type { PlatformSpecifics } from "./platform-specifics.ts";
@@ -24,7 +23,7 @@ export async function openRecord(opener: Opener, { key: recordId, objectName: na
   const isInList = objectName === "Task" && Boolean(getConsole()!.getAppConfig("tasks"));
   const options = await readView(opener, recordId, objectName, isInList);
   if (!options.KLOR_processId) return void getConsole()!.launchConsoleApp("tasks", {});
-  noteVisit(recordId, objectName);
+  noteRecent(recordId, "VIEW", objectName);
   getConsole()!.launchConsoleApp("dpxdelivery", options);
 }
 
@@ -66,13 +65,4 @@ async function readView(
   const processId =
     (await opener.__getProcessId(record, objectName, undefined, true)) ?? (canLackView ? undefined : await refuse());
   return { KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record };
-}
-
-function noteVisit(recordId: string, objectName: string): void {
-  const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
-  const nameField = MetaData.getNameField(objectName);
-  const request = { recordId, objectName, lastAccessed, nameField, type: "VIEW" };
-  const logger = KLOR.getLoggingService().getLogger("dpxsearch");
-  const responder = { result: () => logger.info("Added Record to Recents"), fault: () => {} };
-  getConsole()!.triggerEvent(new Event("RECENTS.ADD_RECENTS", undefined, { request, responder }));
 }

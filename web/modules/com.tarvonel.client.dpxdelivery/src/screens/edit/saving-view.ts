@@ -6,6 +6,7 @@ import type {
   LaunchDetails,
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { noteRecent } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations/note-recent";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { offerAsOptions } from "#toolkit/toolkit";
@@ -25,7 +26,7 @@ import {
   type WrongLine,
 } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
-import { changedRecordsOf, recentRecordOf } from "./saved-records.ts";
+import { changedRecordsOf } from "./saved-records.ts";
 import { shownLinesOf } from "./section-lines.ts";
 import { UnsavedWork } from "./unsaved-work.ts";
 
@@ -341,10 +342,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     await withFallback(isTold, (reason) => this.__logger.error(reason)); // the record is saved anyway
   }
 
-  #addToRecents(state: SaveState): void {
-    const request = recentRecordOf(state, this.__isCreate);
-    const responder = { result: () => {}, fault: () => {} };
-    if (request) this.__application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+  #addToRecents({ data, processType }: SaveState): void {
+    const isNew = this.__isCreate || processType === "SOURCE TO TARGET ALL";
+    if (data?.Id) noteRecent(data.Id, isNew ? "CREATE" : "EDIT");
   }
 
   // Leaving for another page
