@@ -1,5 +1,6 @@
 import { showNotice } from "#container/page/dialogs";
 import { type FromContainer, type FromPage, frame, unframe } from "#container/page/wire";
+import { inWords } from "#container/page/words";
 
 /** Marks a window in which the technician insists on working, whatever they were doing in another one. */
 const INSISTS = "insists";
@@ -27,16 +28,16 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   });
 
   const notice = () => {
-    if (!end) return showNotice("The application has stopped. Please start it again.");
+    if (!end) return showNotice(inWords("The application has stopped. Please start it again."));
     const isRefused = end === "refused";
     const text = isRefused
-      ? "You are editing something in another window. Please finish it there, or it will be lost."
+      ? "You are editing something in another window. If you work here, it is kept until you open it again."
       : "The application goes on in another window.";
     const onclick = () => {
       if (isRefused) sessionStorage.setItem(INSISTS, "");
       location.reload();
     };
-    return showNotice(text, { label: "Work here", onclick });
+    return showNotice(inWords(text), { label: inWords("Work here"), onclick });
   };
   // a browser that puts a hidden page to sleep cuts its connection, and the page learns of it when it wakes
   let hasSlept = false;

@@ -260,7 +260,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     if (this.onreadonlytap) {
       label.addEventListener("click", (event) => {
         event.preventDefault();
-        this.onreadonlytap?.();
+        if (!isMarked(label)) this.onreadonlytap?.();
       });
     }
     this.__bodyElement.append(label);
@@ -308,6 +308,12 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   blur(): void {
     this.focusElement.blur();
   }
+}
+
+/** Whether somebody has marked words there, perhaps to copy them. */
+function isMarked(element: HTMLElement): boolean {
+  const selection = getSelection();
+  return selection?.isCollapsed === false && selection.containsNode(element, true);
 }
 
 function isEmptyText(text: unknown): boolean {

@@ -128,8 +128,8 @@ it("uncovers the screen that waits for a handler that fails, however the handler
   ]);
 });
 
-it("tells the technician when the container dies in the middle", async () => {
+it("tells the technician in the language of the device when the container dies in the middle", async () => {
   await stage.page.evaluate(() => void commandClient.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
   await stage.container.stop();
-  await stage.page.getByText("The application has stopped. Please start it again.").waitFor();
+  await stage.page.getByText("Die Anwendung wurde beendet. Bitte starten Sie sie noch einmal.").waitFor();
 });

@@ -122,7 +122,7 @@ export class ColumnDefFactory extends BaseObject {
       ...headingOf(field),
       ...(isNumber({ datatype: type })
         ? { align: "right", flex: 1, minWidth: Math.max(AMOUNT, widthOf(field.fieldLabel)) }
-        : { flex: 2, minWidth: Math.max(LEAST[type] ?? 0, widthOf(field.fieldLabel)) }),
+        : { flex: type === "boolean" ? 1 : 2, minWidth: Math.max(LEAST[type] ?? 0, widthOf(field.fieldLabel)) }),
       ...(renderer && { renderer }),
       ...column,
     };

@@ -186,9 +186,14 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return this.#editors.size === 0 && !this.isTyping();
   }
 
-  /** Whether the technician is typing, perhaps in the explorer, which has a frame of its own. */
+  /**
+   * Whether the technician is typing, perhaps in the explorer, which has a frame of its own. An empty field doesn't count: some
+   * screens put the focus into their search box by themselves.
+   */
   protected isTyping(): boolean {
-    return Boolean(globalThis.document?.activeElement?.matches("input, textarea, iframe"));
+    const focused = globalThis.document?.activeElement;
+    if (focused?.matches("input, textarea")) return (focused as HTMLInputElement).value !== "";
+    return focused?.matches("iframe") === true;
   }
 
   async #findOwner(): Promise<UserInfo | undefined> {

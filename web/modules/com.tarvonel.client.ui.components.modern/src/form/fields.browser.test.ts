@@ -478,6 +478,18 @@ describe("every field", () => {
     expect(tapped).toHaveBeenCalledTimes(1);
   });
 
+  it("lets somebody mark words of its long text, and opens it by a click only", () => {
+    const tapped = vi.fn();
+    const label = show("klor.field.textareaextended", { value: "Gate 2", listeners: { onreadonlytap: tapped } })
+      .__readOnlyLabel!;
+    getSelection()!.selectAllChildren(label);
+    label.click(); // browsers also send a click after the mouse was drawn over words
+    expect(tapped).not.toHaveBeenCalled();
+    getSelection()!.empty();
+    label.click();
+    expect(tapped).toHaveBeenCalledOnce();
+  });
+
   it("never shows a password, nor how long it is", () => {
     const texts = ["a", "a long password"].map((value) =>
       readOnlyText(show("klor.field.password", { value, readOnly: true })),
