@@ -270,6 +270,7 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await expect.poll(() => field("City").inputValue()).toBe("Kiel");
   await button("Save").dblclick();
   await waitForOrder();
+  await device.waitForNotice('You will find the new record under "Recents"'); // the page shows the old one
   expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
   expect(await count("", "Name = 'WO-00001' AND ZAVAZ__Visit_Count__c = 4")).toBe(1);
 

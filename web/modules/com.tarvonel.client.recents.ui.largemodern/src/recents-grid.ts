@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { RecentObject } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
+import type { RecentItem, RecentObject } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
 import {
   CollapsibleGrid,
   type CollapsibleGridOptions,
@@ -21,11 +21,15 @@ export interface RecentsGridOptions extends CollapsibleGridOptions {
 
 class RecentRow extends KLORModel {
   static override readonly fields = [
-    // a new record gets its number from the server
-    { name: "NameField", convert: (name: unknown) => name || translateSearch("IPAD.IPAD022_TAG011", "New Record") },
+    { name: "NameField", convert: (name: unknown, { customer }: Partial<RecentItem>) => name || nameOfNew(customer) },
     // tables sort by the stored time, but show it in the technician's format
     { name: "shownTime", convert: (_: unknown, { LastAccessed }: { LastAccessed?: unknown }) => shown(LastAccessed) },
   ];
+}
+
+/** A new record gets its number from the server. Until then, its customer tells it from others. */
+function nameOfNew(customer?: string): string {
+  return [translateSearch("IPAD.IPAD022_TAG011", "New Record"), customer].filter(Boolean).join(" · ");
 }
 
 /** The recent items of one object. */

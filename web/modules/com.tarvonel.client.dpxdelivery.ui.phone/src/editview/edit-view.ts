@@ -2,7 +2,8 @@ import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { EditPage, type ListedIssues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translatePage } from "#toolkit/core/texts";
+import { isEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
+import { translate, translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 /** Edits a record. Its fields, its lines and its files are below each other, in parts that can be collapsed. */
@@ -73,6 +74,11 @@ class EditView extends EditPage {
   /** Phones have no list of recent records. */
   protected override get _needTriggerAddRecentsEvent(): boolean {
     return false;
+  }
+
+  protected override get __placeOfNew(): string {
+    const isVisit = isEvent(this.pageModel.getHeaderMetaModel().objectName);
+    return isVisit ? translate("DPXSEARCH.TAG0012", "Calendar") : translate("Search", "Search");
   }
 
   /** Shows a single issue as a message instead of a list. */

@@ -86,6 +86,14 @@ export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
 }
 
+/** Reads the names of the customers that work orders and cases are for, by the id of the order or case. */
+export async function readCustomers(ids: readonly string[]): Promise<ById<string>> {
+  const related = await readRelatedRecords(ids);
+  const accountOf = (id: string) => related.get(id)?.account;
+  const names = await readNames(ids.flatMap((id) => accountOf(id) || []));
+  return new ById(ids.map((id) => [id, names.get(accountOf(id)) ?? ""]));
+}
+
 /** Returns no rows if the query fails, so that the technician still sees the appointments. */
 export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row[]> {
   return withFallback(execQuery<Row>(query), (reason) => {

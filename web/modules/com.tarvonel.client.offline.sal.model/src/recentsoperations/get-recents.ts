@@ -1,6 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { readCustomers } from "../dpxeventdeliveryoperations/related-records.ts";
 import type { Row } from "../tables.ts";
 import { getNameField } from "../utils/meta-data/object-maps.ts";
 import { execQuery, logger } from "../utils/query.ts";
@@ -23,10 +24,12 @@ export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
         JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC, RecentItems.rowid DESC`,
     });
     const names = await readNames(stored);
+    const customers = await readCustomers([...names.keys()].filter((id) => !names.get(id)));
     const items = stored.flatMap((item): NamedItem[] => {
       const RecordId = currentIdOf(item.RecordId);
-      const name = names.get(RecordId);
-      return name === undefined ? [] : [{ ...item, RecordId, NameField: name, Type: item.Type as RecentItem["Type"] }];
+      const NameField = names.get(RecordId);
+      const Type = item.Type as RecentItem["Type"];
+      return NameField === undefined ? [] : [{ ...item, RecordId, NameField, customer: customers.get(RecordId), Type }];
     });
     return { allRecords: byObject(items), createdRecords: byObject(items.filter(({ Type }) => Type === "CREATE")) };
   }
@@ -61,10 +64,10 @@ function readNamesIn(objectName: string, nameField: string, ids: string[]) {
 
 function byObject(items: NamedItem[]): Record<string, RecentObject> {
   const objects: Record<string, RecentObject> = {};
-  for (const { ObjectName, label, RecordId, Type, LastAccessed, NameField } of items) {
+  for (const { ObjectName, label, RecordId, Type, LastAccessed, NameField, customer } of items) {
     objects[ObjectName] ??= { label, data: [] };
     const { data } = objects[ObjectName];
-    if (data.length < MOST) data.push({ RecordId, Type, LastAccessed, NameField });
+    if (data.length < MOST) data.push({ RecordId, Type, LastAccessed, NameField, customer });
   }
   return objects;
 }

@@ -80,6 +80,11 @@ it("lists what is still there by its name, also when its id or its object's tabl
   ]);
   expect(createdRecords).toEqual({ [ORDER]: { label: ORDER, data: [created] } });
 
+  device.fill(ORDER, [{ Id: "a0W-new", Name: "", ZAVAZ__Company__c: "001-1" }]);
+  await come("CREATE", "a0W-new");
+  const [newest] = (await ask(GetRecents, {})).createdRecords[ORDER]!.data;
+  expect(newest).toMatchObject({ NameField: "", customer: Name });
+
   device.run("DROP TABLE RecentItems");
   expect(await ask(GetRecents, {})).toEqual({ allRecords: {}, createdRecords: {} });
 });

@@ -18,6 +18,8 @@ export interface RecentItem {
   LastAccessed: string;
   /** The name of the record. Empty if the record still has to get its number from the server. */
   NameField: string;
+  /** The customer of an order or case that has no name yet. */
+  customer?: string;
 }
 
 export interface RecentObject {

@@ -8,6 +8,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { noteRecent } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations/note-recent";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { translatePageWords, translateWords } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { offerAsOptions } from "#toolkit/toolkit";
 import type { PageSave } from "../../commands/save-target-record.ts";
@@ -161,6 +162,11 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return true;
   }
 
+  /** The name of the button that leads to the record made here. */
+  protected get __placeOfNew(): string {
+    return translateWords("Recents");
+  }
+
   /** Listens for everything that can stop a save. */
   protected __followSaves(): void {
     const bus = this.deliveryEngine.getEventBus();
@@ -310,6 +316,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
     if (!this.#isSaved(error)) return;
     await this.notifyDataChange(state);
+    if (this.pageModel.makesRecord && !this.__additionalInfo?.launchRecordInViewMode) this.#tellPlaceOfNew();
     this.deliveryEngine.closeProcess();
     if (parameters.inPlaceNavigation) this.#openLinkedProcess(parameters);
     else await this.__doneCheckNavigationStack();
@@ -345,6 +352,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #addToRecents({ data, processType }: SaveState): void {
     const isNew = this.__isCreate || processType === "SOURCE TO TARGET ALL";
     if (data?.Id) noteRecent(data.Id, isNew ? "CREATE" : "EDIT");
+  }
+
+  /** Otherwise the technician, who is back on the old record, takes it for the new one. */
+  #tellPlaceOfNew(): void {
+    const text = translatePageWords('Saved. You will find the new record under "{{place}}".');
+    KLOR.Msg.toast({ text: KLOR.string.substitute(text, { place: this.__placeOfNew }) });
   }
 
   // Leaving for another page

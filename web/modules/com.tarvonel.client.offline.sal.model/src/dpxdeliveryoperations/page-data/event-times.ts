@@ -6,7 +6,7 @@ import { type StoredEvent, withSharedNames } from "../../dpxeventdeliveryoperati
 import { timesOf, wholeDaysOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { TransactionRecord } from "../../impl/page-data.ts";
-import { fieldOf, packageEvent, type SharedField } from "../../utils/data/fields/event-fields.ts";
+import { fieldOf, isEvent, type SharedField } from "../../utils/data/fields/event-fields.ts";
 import { storedStartOf } from "../../utils/data/mapping/date-words.ts";
 import { type RecordData, storedPart } from "../../utils/data/writing/column-values.ts";
 import type { StoredRow } from "../../utils/data/writing/compare-rows.ts";
@@ -159,8 +159,4 @@ function areDays(...ends: string[]): boolean {
 function isMidnight(serverTime: string): boolean {
   const time = DatetimeUtil.convertToTimezone(serverTime);
   return time === DatetimeUtil.convertToTimezone(storedStartOf(time.split(" ")[0]!));
-}
-
-function isEvent(type: string): boolean {
-  return ["Event", packageEvent()].includes(type);
 }

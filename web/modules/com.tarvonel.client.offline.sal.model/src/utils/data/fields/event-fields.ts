@@ -19,6 +19,10 @@ export function packageEvent(): string {
   return packageName("KLOR_Event__c");
 }
 
+export function isEvent(objectName: string): boolean {
+  return ["Event", packageEvent()].includes(objectName);
+}
+
 /** The name that a field of the CRM's event has in the given object. */
 export function fieldOf(objectName: string, field: SharedField): string {
   return objectName === "Event" ? field : packageName(`${field}__c`);
@@ -37,6 +41,5 @@ export function fieldsOf(objectName: string, values: Partial<Record<SharedField,
  */
 export function isFollowingTime(objectName: string, field: string): boolean {
   const following = ["ActivityDateTime", "ActivityDate", "DurationInMinutes"] as const;
-  const isEvent = ["Event", packageEvent()].includes(objectName);
-  return isEvent && following.some((name) => field === fieldOf(objectName, name));
+  return isEvent(objectName) && following.some((name) => field === fieldOf(objectName, name));
 }
