@@ -74,9 +74,13 @@ export class CalendarEventRecord extends KLORModel {
     return event_id ? `${CalendarEventRecord.firstIdOf(event_id)} ${multiDayEventIndex}` : this.internalId;
   }
 
-  /** The start or end by the user's clock, in minutes since midnight. */
+  /**
+   * The start or end by the user's clock, in minutes since midnight. As long as the event hasn't been moved, the text that it came
+   * with says more than its date.
+   */
   minutesOf(field: string): number {
-    const value = field in this.__modified ? this.get(field) : this.raw[field];
+    const [given, time] = [this.raw[field], this.get(field)];
+    const value = Number(readTime(given)) === Number(time) ? given : time;
     const text =
       typeof value === "string" ? value : DatetimeUtil.getFormattedDatetime(value as Date, "YYYY-MM-DD HH:mm:ss");
     return ((readStatedTime(onUsersClock(text))?.clock ?? 0) % DAY) / MINUTE;

@@ -266,5 +266,7 @@ describe("events", () => {
     expect(minutes()).toEqual([150, 195]);
     record!.set("end", "2026-03-29T04:00:00");
     expect([minutes(), record!.get("end")]).toEqual([[150, 240], new Date(2026, 2, 29, 4)]);
+    record!.commit();
+    expect(minutes()).toEqual([150, 240]);
   });
 });
