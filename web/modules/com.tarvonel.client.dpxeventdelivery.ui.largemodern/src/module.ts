@@ -6,11 +6,12 @@ import "./api/calendar-panel.ts";
 import appointments from "./appointments.css?inline";
 import "./eventview.ts";
 import "./homeview/home-view.ts";
+import { priorityColors } from "./homeview/priority-colors.ts";
 import homeview from "./homeview.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [homeview, appointments]) addStyles(css);
+    for (const css of [homeview, priorityColors, appointments]) addStyles(css);
   }
 }
 

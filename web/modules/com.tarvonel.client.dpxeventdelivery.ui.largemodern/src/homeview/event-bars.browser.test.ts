@@ -43,6 +43,15 @@ it.each([
   expect(read(monthLine, event)).toEqual([expected]);
 });
 
+it.each([
+  ["High", true],
+  ["Critical", false], // an office's own priority, which must not look less urgent than others
+])("of the priority %s has a sign: %s", (priority, expected) => {
+  const bar = document.createElement("div");
+  render(dayBar({ priority }), bar);
+  expect(bar.querySelector<HTMLElement>(".dpxevent-signs i")!.hidden).toBe(!expected);
+});
+
 it("shows its signs below each other also while it scrolls out of sight", async () => {
   const urgent = {
     event_id: "a",

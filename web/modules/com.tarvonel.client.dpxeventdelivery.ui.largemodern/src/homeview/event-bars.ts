@@ -1,22 +1,21 @@
 /** The text on an appointment, in days, weeks and months. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { priorityIn } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/priorities";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Row } from "#toolkit/toolkit";
-
-type Priority = "High" | "Medium" | "Low" | "Other";
 
 const HOUR = 60;
 
 export function dayBar(data: Row): TemplateResult {
   const event = data as Partial<CalendarEvent>;
-  const priority = priorityOf(event);
+  const { name, sign } = priorityIn(event);
   return html`<div class="dpxevent-day">
-    <div class="dpxevent-colorbar dpxevent-colorbar-${priority}">
+    <div class="dpxevent-colorbar dpxevent-colorbar-${name}">
       <div class="dpxevent-signs">
         ${event.isRecordInConflict ? html`<i class="dpxevent-icon-conflict"></i>` : nothing}
         ${event.hasSLA ? html`<i class="dpxevent-icon-sla"></i>` : nothing}
-        <i class="dpxevent-icon-${priority}"></i>
+        <i class="dpxevent-icon-${name} ${sign}" ?hidden=${!sign}></i>
       </div>
     </div>
     <div class="dpxevent-text">${drawWords(event)}</div>
@@ -26,9 +25,9 @@ export function dayBar(data: Row): TemplateResult {
 
 export function weekBar(data: Row): TemplateResult {
   const event = data as Partial<CalendarEvent>;
-  const priority = priorityOf(event);
-  return html`<div class="dpxevent-week dpxevent-icon-${priority}">
-    <div class="dpxevent-colorbar dpxevent-colorbar-${priority}"></div>
+  const { name, sign } = priorityIn(event);
+  return html`<div class="dpxevent-week dpxevent-icon-${name} ${sign}">
+    <div class="dpxevent-colorbar dpxevent-colorbar-${name}"></div>
     <div class="dpxevent-text">${drawWords(event)}${drawEditSign("dpxevent-icon-edit-weekview")}</div>
   </div>`;
 }
@@ -56,10 +55,6 @@ export function fullName(event: Partial<CalendarEvent>): string {
 
 function noSubject(): string {
   return translateWords("No Subject");
-}
-
-function priorityOf({ priority }: Partial<CalendarEvent>): Priority {
-  return priority === "High" || priority === "Medium" || priority === "Low" ? priority : "Other";
 }
 
 function drawWords(event: Partial<CalendarEvent>): TemplateResult {

@@ -1,10 +1,9 @@
 /** What a screen reader says of appointments: eyes see their times by the place on the calendar, and signs for the rest. */
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { priorityIn } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/priorities";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { shortDay } from "./titles.ts";
-
-const PRIORITIES: Record<string, string> = { High: "priority high", Medium: "priority medium", Low: "priority low" };
 
 interface Spoken {
   day: string;
@@ -52,7 +51,8 @@ function wordsOf({ techSubject, woName, account, subject, place, location }: Cal
   return said.size > 0 ? [...said] : [translateWords("No Subject")];
 }
 
-function signsOf({ priority = "", hasSLA, isRecordInConflict }: CalendarEvent): string[] {
-  const signs = [PRIORITIES[priority], hasSLA && "Deadline", isRecordInConflict && "Sync Conflict"];
+function signsOf(event: CalendarEvent): string[] {
+  const { hasSLA, isRecordInConflict } = event;
+  const signs = [priorityIn(event).spoken, hasSLA && "Deadline", isRecordInConflict && "Sync Conflict"];
   return signs.flatMap((sign) => (sign ? [translateWords(sign)] : []));
 }

@@ -1,14 +1,9 @@
 import { sql } from "#lib/utils/sql";
+import { PRIORITIES } from "./priorities.ts";
 import { readRows } from "./related-records.ts";
 import type { CalendarSettings, MobileSetting, PriorityColors } from "./requests.ts";
 
-/** The settings with the colours of events, by the priority of the order or case that an event is for. */
-const COLOR_SETTINGS: Record<keyof PriorityColors, string> = {
-  High: "IPAD006_SET001",
-  Medium: "IPAD006_SET002",
-  Low: "IPAD006_SET003",
-  Other: "IPAD006_SET004",
-};
+const COLOR_SETTINGS = Object.values(PRIORITIES).map(({ setting }) => setting);
 
 /** Reads settings of the org, in the form in which they are stored. */
 export function readSettings(settingIds: readonly string[]): PromiseLike<MobileSetting[]> {
@@ -17,7 +12,7 @@ export function readSettings(settingIds: readonly string[]): PromiseLike<MobileS
 }
 
 export async function readColors(): Promise<PriorityColors> {
-  return colorsIn(await readSettings(Object.values(COLOR_SETTINGS)));
+  return colorsIn(await readSettings(COLOR_SETTINGS));
 }
 
 export async function readCalendarSettings(): Promise<CalendarSettings> {
@@ -27,7 +22,7 @@ export async function readCalendarSettings(): Promise<CalendarSettings> {
     sfEventSubjectSetting: "IPAD006_SET005",
     klorEventSubjetSetting: "IPAD006_SET006",
   };
-  const settings = await readSettings([...Object.values(COLOR_SETTINGS), ...Object.values(others)]);
+  const settings = await readSettings([...COLOR_SETTINGS, ...Object.values(others)]);
   const storedValue = (id: string) => settings.find(({ setting_id }) => setting_id === id)?.value ?? null;
   return {
     colors: colorsIn(settings),
@@ -39,9 +34,9 @@ export async function readCalendarSettings(): Promise<CalendarSettings> {
 }
 
 function colorsIn(settings: readonly MobileSetting[]): PriorityColors {
-  const colors = Object.entries(COLOR_SETTINGS).flatMap(([priority, id]) => {
-    const setting = settings.find(({ setting_id }) => setting_id === id);
-    return setting ? [[priority, setting.value]] : [];
+  const colors = Object.entries(PRIORITIES).flatMap(([priority, { setting }]) => {
+    const stored = settings.find(({ setting_id }) => setting_id === setting);
+    return stored ? [[priority, stored.value]] : [];
   });
   return Object.fromEntries(colors);
 }

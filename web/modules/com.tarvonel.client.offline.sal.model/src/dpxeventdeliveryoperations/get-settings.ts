@@ -2,13 +2,13 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readColors, readSettings } from "./calendar-settings.ts";
+import { PRIORITIES } from "./priorities.ts";
 import type { MobileSetting, PriorityColors } from "./requests.ts";
-
-const USUAL_COLORS = { High: "#F75D59", Medium: "#ADDFFF", Low: "#C9BE62", Other: "#4E8975" };
 
 export class GetPriorityColors extends Operation<"DPXEVENTDELIVERY.GET_PRIORITY_COLORS"> {
   protected override async perform(): Promise<PriorityColors> {
-    return { ...USUAL_COLORS, ...(await readColors()) };
+    const usual = Object.entries(PRIORITIES).map(([priority, { usualColor }]) => [priority, usualColor]);
+    return { ...Object.fromEntries(usual), ...(await readColors()) };
   }
 }
 

@@ -1,5 +1,6 @@
 import type { UserInfo } from "../utils/colleagues.ts";
 import type { SavedDraft } from "../utils/draft.ts";
+import type { Priority } from "./priorities.ts";
 
 /**
  * An appointment, either the CRM's or the package's own, with the CRM's field names and with the details of its work
@@ -46,12 +47,7 @@ export interface EventRow {
   [column: string]: unknown;
 }
 
-export interface PriorityColors {
-  High?: string | null;
-  Medium?: string | null;
-  Low?: string | null;
-  Other?: string | null;
-}
+export type PriorityColors = Partial<Record<Priority, string | null>>;
 
 export interface CalendarSettings {
   colors: PriorityColors;

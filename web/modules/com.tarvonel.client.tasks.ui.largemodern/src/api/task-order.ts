@@ -1,8 +1,7 @@
 import type { Model } from "#toolkit/toolkit";
+import { PRIORITIES } from "./priorities.ts";
 
-const RANKS: Record<string, number> = { High: 1, Normal: 2, Low: 3 };
-/** The rank of priorities that only this org has. */
-const OTHER = 4;
+const RANKS = Object.keys(PRIORITIES);
 
 /**
  * Sorts tasks by priority. Within a priority the latest due date comes first, and tasks without one come last; then they are
@@ -17,8 +16,10 @@ export function compareTasks(first: Model, second: Model): number {
   );
 }
 
+/** Priorities that only this org has come last. */
 function rankOf(priority: unknown): number {
-  return RANKS[textOf(priority) || "Normal"] ?? OTHER;
+  const rank = RANKS.indexOf(textOf(priority) || "Normal");
+  return rank < 0 ? RANKS.length : rank;
 }
 
 function textOf(value: unknown): string {

@@ -15,6 +15,7 @@ import {
 import { translate, translateWords } from "#toolkit/core/texts";
 import { type Defaults, define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
 import { askToDelete } from "./deletion-question.ts";
+import { PRIORITIES } from "./priorities.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -36,8 +37,6 @@ export interface TasksBoxOptions extends PickerOptions {
   closed?: readonly string[];
   subjectLength?: number;
 }
-
-const PRIORITIES = ["Low", "Normal", "High"];
 
 /** The dialog in which a technician writes, changes or deletes a task. It stays open until that is stored. */
 export class TasksBox extends KLORPicker<TasksBoxOptions> {
@@ -168,7 +167,9 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       cls: "tasks-priorities",
       title: translateWords("Priority"),
       layout: "hbox",
-      items: PRIORITIES.map((value) => ({ xtype: "klor.field.radio", label: translateWords(value), value })),
+      items: Object.keys(PRIORITIES)
+        .toReversed()
+        .map((value) => ({ xtype: "klor.field.radio", label: translateWords(value), value })),
       value: this.#task.Priority || "Normal",
       disabled: this.#isClosed("Priority"),
     };

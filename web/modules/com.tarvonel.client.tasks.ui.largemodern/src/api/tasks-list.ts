@@ -4,14 +4,13 @@ import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 import { DeletionOffer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/deletion-offer";
 import { KLORList, KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { type Defaults, define, type RecordView } from "#toolkit/toolkit";
+import { PRIORITIES } from "./priorities.ts";
 
 declare module "#lib/utils" {
   interface Classes {
     "tasks.list": typeof TasksList;
   }
 }
-
-const SIGNS: Record<string, string> = { High: "icon-double-exclamation-points", Low: "icon-double-arrow" };
 
 /** A task on screen. It keeps all columns of its row, even those that aren't shown. */
 export class Tasks extends KLORModel {
@@ -36,7 +35,7 @@ export class TasksList extends KLORList {
 /** The text of a task, without the fields that the org hides from the technician. */
 export function taskTemplate(fields: ReadonlySet<string>): (task: Partial<Task>) => TemplateResult {
   return ({ Subject, ActivityDate, Priority }) => {
-    const sign = fields.has("Priority") && SIGNS[Priority ?? ""];
+    const sign = fields.has("Priority") && PRIORITIES[Priority ?? ""];
     return html`
       ${sign ? html`<span class="x-sign tasks-priority ${sign}" role="img" aria-label=${Priority}></span>` : nothing}
       ${fields.has("Subject") ? html`<div class="tasks-subject">${Subject}</div>` : nothing}
