@@ -1,12 +1,18 @@
 import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import type { CalendarCarouselOptions } from "#toolkit/calendar/carousel";
-import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
-import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
+import { showCalendar } from "../../testing/calendar.ts";
+import { clearScreen, prepareWidgets } from "../../testing/page.ts";
+import type { CalendarCarouselOptions } from "../carousel.ts";
+import { addCalendarStyles } from "../look.ts";
+import { defineShared } from "../vocabulary.ts";
+import type { CalendarEvent } from "./event-record.ts";
 
-beforeAll(prepareCalendar);
+beforeAll(() => {
+  prepareWidgets();
+  addCalendarStyles();
+  defineShared("testing.calendar");
+});
 afterEach(async () => {
   clearScreen();
   await cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId: "" } as never);
@@ -141,17 +147,17 @@ it("begins beside the hours, which stay whole if the browser enlarges texts", as
   expect(bar!.box.left).toBeCloseTo(column.getBoundingClientRect().right, 0);
 });
 
-it("makes only the bars of a crowded hour narrow", async () => {
-  const hours = [...Array.from({ length: 8 }, () => 8), 12, 12, 15];
+it("makes only the bars of a crowded hour narrow, and those that touch", async () => {
+  const hours = [...Array.from({ length: 8 }, () => 8), 12, 12, 15, 18, 19];
   const events = hours.map((hour) => ({
     title: String(hour),
     start: `2026-06-15 ${time(hour * 60)}`,
     end: `2026-06-15 ${time(hour * 60 + 60)}`,
   }));
   const bars = await look(new Date(2026, 5, 15), "day", events);
-  const whole = bars.at(-1)!.box.width;
+  const whole = bars.find(({ title }) => title === "15")!.box.width;
   const sharers = bars.map(({ title, box }) => [Number(title), Math.round(whole / box.width)]);
-  expect(sharers).toEqual(hours.map((hour) => [hour, hour === 8 ? 8 : hour === 12 ? 2 : 1]));
+  expect(sharers).toEqual(hours.map((hour) => [hour, { 8: 8, 15: 1 }[hour] ?? 2]));
 });
 
 it("leaves short visits their whole width where the next one begins half an hour later, not sooner", async () => {
