@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   writeSync,
 } from "node:fs";
@@ -50,11 +51,16 @@ function overwrite(path: string, position: number, length: number): void {
   closeSync(file);
 }
 
-it.each<[string, damage: (file: string) => void]>([
+it.each<[string, damage: (file: string) => void, isKept?: boolean]>([
   ["after its database was emptied", (file) => truncateSync(file)],
   ["that is damaged at its beginning", (file) => overwrite(`${file}-wal`, 0, 32)],
   ["that is damaged in the middle", (file) => overwrite(`${file}-wal`, 10_000, 100)],
-])("keeps a log %s", (_, damage) => {
+  [
+    "unless it lacks only the last change, as after a power cut",
+    (file) => truncateSync(`${file}-wal`, statSync(`${file}-wal`).size - 100),
+    false,
+  ],
+])("keeps a log %s", (_, damage, isKept = true) => {
   const folder = mkdtempSync(join(tmpdir(), "technicians-"));
   const open = (owner: string) => new Workspaces(folder, Buffer.alloc(32), { write: () => {} }).of(owner, "device");
   const workspace = open("ann");
@@ -68,9 +74,9 @@ it.each<[string, damage: (file: string) => void]>([
   const log = readFileSync(join(database, "klor.db-wal"));
 
   const damaged = open("bob");
-  expect([damaged.takeDamage(), open("eve").takeDamage()]).toEqual([true, false]);
+  expect([damaged.takeDamage(), open("eve").takeDamage()]).toEqual([isKept, false]);
   damaged.takeDamage(); // somebody tries again, which opens it again
   damaged.close();
-  expect(readdirSync(database).some((name) => readFileSync(join(database, name)).equals(log))).toBe(true);
+  expect(readdirSync(database).some((name) => readFileSync(join(database, name)).equals(log))).toBe(isKept);
   rmSync(folder, { recursive: true });
 });
