@@ -60,3 +60,17 @@ it("says what a module has made of a warning, which can still be confirmed", asy
   await page.getByRole("checkbox").click();
   expect(indicator.hasUnconfirmedIssues()).toBe(false);
 });
+
+it("asks about a confirmed warning again only if it has been gone meanwhile", () => {
+  loadModules();
+  prepareToolkit();
+  const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+  const [date, parts] = [{ message: "Planned for yesterday" }, { message: "No parts" }];
+  const asks = [[date, parts], [parts], [date, parts]].map((warnings) => {
+    indicator.setIssues({ errors: [], warnings });
+    const isAsking = indicator.hasUnconfirmedIssues();
+    for (const { message } of warnings) indicator.confirmWarning(message, true);
+    return isAsking;
+  });
+  expect(asks).toEqual([true, false, true]);
+});
