@@ -60,8 +60,8 @@ const LOG = "SELECT Id, operation FROM ClientSyncLog";
 const TABLES = "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'TEMP%'";
 const ignore = () => {};
 
-/** What a step does, the tables that have to remain as they are, and the rows that are added to the first one. */
-it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?: string[]]>([
+/** What a step does, the tables that have to remain as they are, the rows that are added to the first one, and how the run ends. */
+it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?: string[], end?: string]>([
   ["upgrades a table", "ONECALLSYNC", (step) => step["_upgradeSchemaTable"]!("Task", ignore), [TASKS, LOG]],
   [
     "upgrades a table, and puts it in place at once",
@@ -83,6 +83,17 @@ it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?
     [LOG],
   ],
   [
+    "fails while it replaces an object's records",
+    "ONECALLSYNC",
+    (step) =>
+      step["_insertRecord"]!("Account", [SOMEBODY], true, () => {
+        throw new Error("The office's code fails");
+      }),
+    [CUSTOMERS, TASKS, LOG],
+    [],
+    "SYNC_FAILED",
+  ],
+  [
     "fills a table of its own in a first sync",
     "INITIAL",
     (step) => step["_insertMetadata"]!("RecentItems", [{ RecordId: "1" }]),
@@ -94,11 +105,14 @@ it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?
     (step) => step["_insertRecord"]!("Case", [FIRST], true, ignore),
     [TABLES, TASKS, CUSTOMERS, DESCRIBES, "SELECT object_api_name, api_name FROM SFObjectField"],
   ],
-])("leaves everything else on the device when an office's step %s", async (_, type, work, remaining, added = []) => {
-  const [first, ...others] = remaining.map(rows);
-  expect(await run(type, work)).toBe("SYNC_COMPLETED");
-  expect(remaining.map(rows)).toEqual([[...first!, ...added].sort(), ...others]);
-});
+])(
+  "leaves everything else on the device when an office's step %s",
+  async (_, type, work, remaining, added = [], end = "SYNC_COMPLETED") => {
+    const [first, ...others] = remaining.map(rows);
+    expect(await run(type, work)).toBe(end);
+    expect(remaining.map(rows)).toEqual([[...first!, ...added].sort(), ...others]);
+  },
+);
 
 it("replaces an object's records by those in a map, but keeps what isn't sent yet", async () => {
   await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Case", { a: FIRST, b: SECOND }, true));
