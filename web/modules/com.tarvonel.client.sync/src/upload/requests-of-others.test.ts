@@ -91,6 +91,16 @@ it("go up apart from the technician's, who isn't told of refusals that only conc
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
+it("go up whole, also if the org leaves a part for its next page", async () => {
+  const pause = { key: "After_Insert_Web_Service", value: "true" };
+  OfficesStep.store = (step) => {
+    step.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: [...insert.data.valueMap, pause] } }, step);
+    step.setStateForSyncRequest("PUT_UPDATE", update, step);
+  };
+  expect(await device.sync([["OfficesStep"], ...UPLOAD])).toBe(true);
+  expect(device.read(`SELECT Name FROM Account WHERE Id = '${CUSTOMER}'`)).toEqual([{ Name: "From the office" }]);
+});
+
 it("go up even if a step before them has failed, and the run then counts as failed", async () => {
   OfficesStep.store = (step) => {
     const plain = step as unknown as { _getCache(key: string, callback: () => void): void };
