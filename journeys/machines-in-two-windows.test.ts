@@ -153,6 +153,7 @@ const SEQUENCES = [
     "explorer syncs",
   ],
   ["application types 1", "explorer syncs", "explorer types 2", "application syncs", "explorer syncs"],
+  ["application types 1", "explorer types 2", "explorer syncs", "application syncs"],
 ] as const;
 
 it("takes nothing that was typed in one window for the office's in the other, and nothing of the office's for the technician's", async () => {
@@ -217,21 +218,20 @@ it("unlocks the application's machines when the explorer is reset", async () => 
   expect(await here()).toBe("Filler C");
 });
 
-it("gives the explorer the office's text back when the technician's own was given up in the application", async () => {
+it("gives the explorer the office's text back when the technician's own was given up in the application, unless it has a newer one", async () => {
   const { device, page, openExplorer, here, typeHere, office } = await openBoth();
   const explorer = await openExplorer();
-  const query = `SELECT Name FROM ${TYPE} WHERE Id = '${MACHINE}'`;
-  const inExplorer = () =>
-    explorer.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
-  await office.change(TYPE, { Id: MACHINE, Name: "Filler O" });
-  await typeHere("Filler A");
-  await expect.poll(inExplorer).toEqual([{ Name: "Filler A" }]);
-  await device.sync();
-  await page.evaluate(async () => {
-    const query = "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'"; // as the technician decides
-    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
-  });
-  await device.sync();
-  expect(await here()).toBe("Filler O");
-  await expect.poll(inExplorer).toEqual([{ Name: "Filler O" }]);
+  const run = (window: Page, query: string) =>
+    window.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  for (const [there, newer] of [["Filler O"], ["Filler P", "Filler N"]] as const) {
+    await office.change(TYPE, { Id: MACHINE, Name: there });
+    await typeHere("Filler A");
+    await expect.poll(() => nameIn(explorer)).toBe("Filler A");
+    await device.sync();
+    if (newer) await run(explorer, `UPDATE ${TYPE} SET Name = '${newer}' WHERE Id = '${MACHINE}'`);
+    await run(page, "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'"); // as the technician decides
+    await device.sync();
+    expect(await here()).toBe(there);
+    await expect.poll(() => nameIn(explorer)).toBe(newer ?? there);
+  }
 });
