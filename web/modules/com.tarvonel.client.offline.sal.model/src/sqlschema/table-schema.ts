@@ -11,7 +11,7 @@ export interface TableSchema {
   fields: Record<string, ColumnDefinition>;
   /** Rebuilt by every initial sync. */
   createAlways?: true;
-  /** Created when it is missing, and then left alone. */
+  /** Created when it is missing, and then left alone by syncs. */
   createIfMissing?: true;
   /** Columns that have an index of their own. */
   indexes?: readonly string[];

@@ -4,7 +4,7 @@ export type Life =
   | "config"
   /** The device's own work, caches and names: an initial sync empties it, every other sync keeps it. */
   | "device"
-  /** Created when it is missing and never rebuilt, so its columns must not change. */
+  /** The device's own as well, but every sync keeps it, also an initial one. */
   | "once"
   /** A CRM object: an initial sync replaces its rows by those that it downloads; later ones change single rows. */
   | "object"

@@ -48,6 +48,8 @@ it.each<[string, string | undefined, boolean]>([
 
 it("gives tables their new columns, and keeps what they hold", async () => {
   makeOld();
+  device.run(insertInto("RecentItems", { RecordId: "a0W3", ObjectName: "Account" }));
+  device.run("ALTER TABLE RecentItems DROP COLUMN Type");
   device.run(insertInto("ClientSuccSyncLog", { Id: "a0W2", operation: "update", change_type: "server" }));
   expect(await device.manager.validateLocalMetadata()).toBe(true);
   expect(device.read("SELECT Id FROM ClientSuccSyncLog")).toEqual([]); // the technician hasn't typed that
@@ -55,6 +57,9 @@ it("gives tables their new columns, and keeps what they hold", async () => {
     { Id: "a0W1", operation: "update", new_values: null },
   ]);
   expect(columnsOf("ClientSyncLog")).not.toContain("old_column");
+  expect(device.read("SELECT RecordId, ObjectName, Type FROM RecentItems")).toEqual([
+    { RecordId: "a0W3", ObjectName: "Account", Type: null },
+  ]);
 });
 
 it("knows questions again that an earlier version has stored in the technician's language", async () => {

@@ -55,7 +55,10 @@ export class SyncLocalMetadata extends SyncStep {
    */
   async validateSchema(): Promise<boolean> {
     const columns = await this.#readColumns();
-    const schemas = Object.values(this._getAlwaysPresentMetaTables());
+    // no sync creates these anew, so only the start can give them new columns
+    const isLasting = ({ table, createIfMissing }: TableSchema) => createIfMissing && this.#isThere(table);
+    const lasting = Object.values(SQLSchema.tables).filter(isLasting);
+    const schemas = [...Object.values(this._getAlwaysPresentMetaTables()), ...lasting];
     const areValid = await Promise.all(schemas.map((schema) => this._isSchemaValid(schema)));
     const outdated = schemas.filter((_, at) => !areValid[at]);
     // a new table of the configuration needs its rows from the server
