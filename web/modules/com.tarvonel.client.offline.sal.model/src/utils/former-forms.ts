@@ -7,7 +7,50 @@ import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { deleteFrom } from "./statements.ts";
 import type { FieldValues } from "./sync-data/change.ts";
 import { COUNTED } from "./sync-data/counted-fields.ts";
-import { allNotices } from "./sync-data/notices.ts";
+import {
+  APPLICATION_CLOSED,
+  AWAITS_APPLICATION,
+  AWAITS_EXPLORER,
+  AWAITS_OTHERS,
+  CHANGED,
+  CHANGED_AND_DELETED,
+  CLOSED,
+  DELETED,
+  EMPTIED,
+  EXPLORER_CLOSED,
+  GONE,
+  INCOMPLETE,
+  LACKS_VALUE,
+} from "./sync-data/notices.ts";
+
+/**
+ * What stood in messages about conflicts, and the codes that have taken its place. These sentences stay as they are, even if
+ * technicians read better ones by now. If one begins with another, the longer one comes first.
+ */
+const SENTENCES = [
+  ["Somebody has changed this record, which you have deleted", CHANGED_AND_DELETED],
+  ["Somebody has changed this record", CHANGED],
+  [
+    "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.",
+    DELETED,
+  ],
+  ["The office no longer takes what you have typed in these fields:", CLOSED],
+  ["The office doesn't take these fields of a new appointment from you, and has left them empty:", EMPTIED],
+  [
+    "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.",
+    GONE,
+  ],
+  [
+    "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.",
+    INCOMPLETE,
+  ],
+  ["This names a new record of the explorer, which has to go to the office first.", AWAITS_EXPLORER],
+  ["This names a new record of the other application, which has to go to the office first.", AWAITS_APPLICATION],
+  ["Please open the explorer on this laptop, and sync again.", EXPLORER_CLOSED],
+  ["Please open the other application on this laptop, and sync again.", APPLICATION_CLOSED],
+  ["A value is missing there that the office asks for.", LACKS_VALUE],
+  ["There it waits for other new records.", AWAITS_OTHERS],
+] as const;
 
 /** Run these at each start of the application. */
 export function renewingForms(): Sql[] {
@@ -16,7 +59,7 @@ export function renewingForms(): Sql[] {
 
 /** Until 30 December, notices about conflicts were stored in the technician's language. */
 function noticesInEnglish(): Sql[] {
-  return allNotices().map(([code, sentence]) => {
+  return SENTENCES.map(([sentence, code]) => {
     const translation = sql`(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sentence} AND value <> '' LIMIT 1)`;
     return replacing("error_message", translation, code);
   });
@@ -24,7 +67,7 @@ function noticesInEnglish(): Sql[] {
 
 /** Until 31 December, messages about conflicts held whole sentences. Explorers have them in another column. */
 export function noticesAsCodes(column: "error_message" | "Message"): Sql[] {
-  return allNotices().map(([code, sentence]) => replacing(column, sql`${sentence}`, code));
+  return SENTENCES.map(([sentence, code]) => replacing(column, sql`${sentence}`, code));
 }
 
 function replacing(column: string, former: Sql, present: string): Sql {

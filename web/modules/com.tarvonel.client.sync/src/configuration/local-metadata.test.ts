@@ -4,8 +4,6 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import {
   CHANGED,
   CHANGED_AND_DELETED,
-  INCOMPLETE,
-  inTechniciansLanguage,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
@@ -63,22 +61,23 @@ it("gives tables their new columns, and keeps what they hold", async () => {
 });
 
 it("knows questions again that an earlier version has stored in the technician's language", async () => {
-  const texts = { [CHANGED]: "Jemand war hier", [CHANGED_AND_DELETED]: "Jemand war hier, wo nichts mehr ist" };
-  for (const [notice, value] of Object.entries(texts)) {
-    device.run(insertInto("MobileDeviceTags", { tag_id: inTechniciansLanguage(notice), value }));
-  }
-  for (const [Id, text] of Object.entries(texts)) {
-    device.run(insertInto("ClientSyncConflict", { Id, error_message: `${text} (WO-1)` }));
+  const notices = [
+    ["Somebody has changed this record", "Jemand war hier", CHANGED],
+    ["Somebody has changed this record, which you have deleted", "Jemand war hier, wo nichts ist", CHANGED_AND_DELETED],
+  ] as const;
+  for (const [tag_id, value, Id] of notices) {
+    device.run(insertInto("MobileDeviceTags", { tag_id, value }));
+    device.run(insertInto("ClientSyncConflict", { Id, error_message: `${value} (WO-1)` }));
   }
   await device.manager.validateLocalMetadata();
   const stored = device.read<{ Id: string; text: string }>("SELECT Id, error_message AS text FROM ClientSyncConflict");
-  expect(stored).toEqual(Object.keys(texts).map((notice) => ({ Id: notice, text: `${notice} (WO-1)` })));
+  expect(stored).toEqual(notices.map(([, , code]) => ({ Id: code, text: `${code} (WO-1)` })));
 });
 
 it("loses nothing when the disk is full", async () => {
   makeOld();
   // an earlier version has stored these notices in translation, which takes less room
-  device.run(insertInto("MobileDeviceTags", { tag_id: inTechniciansLanguage(INCOMPLETE), value: "Leer." }));
+  device.run(insertInto("MobileDeviceTags", { tag_id: "There it waits for other new records.", value: "Leer." }));
   device.run(insertInto("ClientSyncConflict", { Id: "a0W1", error_message: "Leer.".repeat(1000) }));
   device.run("PRAGMA max_page_count = 1"); // it cannot grow any more
   expect(await device.manager.validateLocalMetadata()).toBe(true);

@@ -3,10 +3,7 @@ import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import {
-  INCOMPLETE,
-  inTechniciansLanguage,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
@@ -383,7 +380,8 @@ it("knows notices again that an earlier version has stored in the technician's l
   device.run(
     insertInto("MobileDeviceTags", {
       module_id: "IPAD",
-      tag_id: inTechniciansLanguage(INCOMPLETE),
+      tag_id:
+        "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.",
       value: "Hier fehlt ein Wert.",
     }),
   );

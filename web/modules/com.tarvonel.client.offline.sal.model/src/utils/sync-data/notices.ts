@@ -67,11 +67,6 @@ export function inTechniciansLanguage(
   return message.replace(/\[\[[a-z ]+\]\]/g, (code) => (SENTENCES.has(code) ? translate(SENTENCES.get(code)!) : code));
 }
 
-/** The codes with their sentences in English. If one sentence begins with another, the longer one comes first. */
-export function allNotices(): [code: string, sentence: string][] {
-  return [...SENTENCES];
-}
-
 /** Whether the message tells of a loss. Once the record has been sent, the technician can't read about it any more. */
 export function isNotice(message?: string | null): boolean {
   return OF_LOSS.some((code) => message?.includes(code));
