@@ -215,7 +215,9 @@ describe("a message", () => {
     ['<b onclick="x()">Stop</b>', "<b>Stop</b>"],
     ["<SCRIPT src=x>alert(1)</script>", "alert(1)</script>"],
     ["<scr<script>ipt>", "<scr>ipt>"],
-    ["2 < 3, <img src=x onerror=alert(1) ", "2 < 3, &lt;img src=x onerror=alert(1) "],
+    ["2 < 3, <img src=x onerror=alert(1) ", "2 &lt; 3, &lt;img src=x onerror=alert(1) "],
+    ["<<script>img src=x onerror=alert(1)>", "&lt;img src=x onerror=alert(1)>"],
+    ["<{{Remarks}}img src=x onerror=alert(1)>", "&lt;img src=x onerror=alert(1)>"],
     ["<UL class=x><li>One</ul>", /^<UL style="list-style[^"]+"><li style="list-style[^"]+">One<\/ul>$/],
   ])("keeps no markup that could run: %s", (message, expected) => {
     if (typeof expected === "string") expect(messageOf(message, {})).toBe(expected);

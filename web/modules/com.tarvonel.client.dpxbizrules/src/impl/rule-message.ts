@@ -2,8 +2,8 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { formatNumber } from "#toolkit/fields/number-format";
 
-/** Everything that a browser takes for a tag, even if it is cut off. */
-const TAG = /<(?=[a-z/!?])(?:(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
+/** Each "<", with the whole tag if it begins one. */
+const TAG = /<(?:(?=[a-z/!?])(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
 const FORBIDDEN = /^(object|script|style|link|embed)/i;
 /** The style sheets remove the bullets and numbers of lists. These styles restore them. */
 const LIST_STYLES = new Map([
@@ -12,7 +12,10 @@ const LIST_STYLES = new Map([
   ["ul", "list-style: disc; margin: 0.5em 0 0.5em 2em"],
 ]);
 
-/** Keeps bold words and lists in a message, and removes everything that could run a script. */
+/**
+ * Keeps bold words and lists in a message, and removes everything that could run a script. No other "<" stays: with what comes
+ * to stand behind it, it could begin a tag.
+ */
 export function withSafeMarkup(message: string): string {
   return message.replace(TAG, (found, slash: string | undefined, name: string | undefined) => {
     if (found === "<") return "&lt;";
