@@ -18,10 +18,11 @@ const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
 const FINGER_TESTS = "**/*.finger.browser.test.ts";
 
-/** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these. */
+/** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these times. */
 const LIMITS = {
   testTimeout: 240_000,
   hookTimeout: 240_000,
+  chaiConfig: { truncateThreshold: 200 }, // letters of each value in the names of tests, and in what failures say
   expect: { poll: { timeout: 30_000 } },
   setupFiles: ["tools/patience.ts"],
 };
