@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
+import { sortingOf } from "../dpxdeliveryoperations/page-data/line-order.ts";
 import type {
   AliasData,
   DocumentData,
@@ -19,7 +20,7 @@ import { type AliasPlan, planAlias } from "./alias-plan.ts";
 import { findDocumentProcess } from "./document-process.ts";
 import { readTemplateDetails } from "./document-template.ts";
 import { attachRelated, only } from "./related-records.ts";
-import { type SortCriterion, sortRecords } from "./sort-records.ts";
+import { sortRecords } from "./sort-records.ts";
 
 type Detail = Row<"SFDocTemplateDetail">;
 type Component = Row<"SFProcessComponent">;
@@ -57,7 +58,7 @@ function readComponents(process_id: string): PromiseLike<Component[]> {
 /** Returns nothing if nobody can tell, until the office changes it, which records belong to the alias. */
 async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData | undefined> {
   const { Id, alias, object_name, fields } = detail;
-  const criteria = criteriaIn(component?.advanced_options);
+  const criteria = sortingOf({ advanced_options: KLOR.toObject(component?.advanced_options || null) });
   const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? [], criteria);
   const rows = await readRows(detail, recordId);
   const expressionId = component?.expression_id;
@@ -108,11 +109,6 @@ async function qualifying(
 function shownMembers({ columns, references }: AliasPlan, type: string): string[] {
   const answers = type === packageName("Checklist__c") ? ["ChecklistJSON__c", "ChecklistMetaJSON__c"] : [];
   return [...columns, ...references.map(({ member }) => member), ...answers.map(packageName)];
-}
-
-function criteriaIn(options?: string | null): SortCriterion[] {
-  const { lstSortingRec } = KLOR.toObject<{ lstSortingRec?: SortCriterion[] } | null>(options || null) ?? {};
-  return Array.isArray(lstSortingRec) ? lstSortingRec.filter(Boolean) : [];
 }
 
 /** Returns times on the technician's clock. Dates are the same everywhere. */

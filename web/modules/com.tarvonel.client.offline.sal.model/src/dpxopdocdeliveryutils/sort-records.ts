@@ -1,20 +1,19 @@
 import { NUMBER_TYPES } from "#lib/utils";
+import type { SortEntry } from "../dpxdeliveryoperations/process-components.ts";
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { compareNames } from "../utils/alphabetical-order.ts";
 import { numberedLast } from "../utils/records/numbered-last.ts";
 
 /** One of the fields by which a document's records are sorted. */
-export interface SortCriterion {
-  fieldAPIName?: string;
-  /** A field of a related record: "Relation.Name". */
-  queryField?: string;
+export interface SortCriterion extends SortEntry {
+  /** Another spelling of `queryField`. */
   queryfield?: string;
-  dataType?: string;
-  /** "ASC"; anything else means descending. */
-  sortingOrder?: string;
 }
 
-/** Records that are equal in all criteria keep their order. Those without a value come first in both directions. */
+/**
+ * Records that are equal in all criteria keep their order. Those without a value come first in both directions. Anything but "ASC"
+ * means descending.
+ */
 export function sortRecords(records: readonly DocumentRecord[], criteria: readonly SortCriterion[]): DocumentRecord[] {
   return records.toSorted((a, b) => {
     for (const criterion of criteria) {
