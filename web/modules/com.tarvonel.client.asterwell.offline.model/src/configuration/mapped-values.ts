@@ -5,7 +5,7 @@ import {
   meaningFor,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
-import { TIMES, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import { misfit, TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type {
   ObjectDescribe,
   RecordTypeInfo,
@@ -29,12 +29,9 @@ export function valuesOf(
       const isRecordType = targetField === "RecordTypeId";
       const type = typeOf(targetField);
       const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, type);
-      const wanted = wantedBy(type, meant, targetField);
-      if (wanted) {
-        const logger = KLOR.getLoggingService().getLogger("zavaz-mapping-service");
-        logger.error(`Field Mapping: ${targetField} takes ${wanted}, not "${value}". Please correct the mapping!`);
-      }
-      return meant === undefined || wanted ? [] : [[targetField, meant]];
+      const mistake = misfit(type, meant, targetField, value);
+      if (mistake) KLOR.getLoggingService().getLogger("zavaz-mapping-service").error(`Field Mapping: ${mistake}`);
+      return meant === undefined || mistake ? [] : [[targetField, meant]];
     }),
   );
 }

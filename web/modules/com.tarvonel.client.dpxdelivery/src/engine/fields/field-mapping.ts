@@ -11,7 +11,7 @@ import {
   mappedReference,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
 import {
-  wantedBy,
+  misfit,
   withDecimals,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import { pairOf } from "../values.ts";
@@ -137,11 +137,9 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
  * and the value from an earlier choice would be wrong.
  */
 function isStorable(name: string, { key }: Pair, type?: string): boolean {
-  const wanted = wantedBy(type, key, name);
-  if (!wanted) return true;
-  const message = `Field Mapping: ${name} takes ${wanted}, not "${key}". Please correct the mapping!`;
-  KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL").error(message);
-  return false;
+  const mistake = misfit(type, key, name);
+  if (mistake) KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL").error(`Field Mapping: ${mistake}`);
+  return !mistake;
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);

@@ -12,7 +12,7 @@ import { getRecord } from "../reading/read-record.ts";
 import { storedPart } from "../writing/column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
-import { roundedFor, wantedBy } from "./typed-values.ts";
+import { misfit, roundedFor } from "./typed-values.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
 type Values = Record<string, unknown>;
@@ -102,13 +102,9 @@ class Mapper {
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
     const value = roundedFor(field, found);
-    const wanted = wantedBy(type, storedPart(value), name);
-    if (wanted) {
-      // no page could be saved with this value, and the technician may not even see the field
-      return mappingLogger().error(
-        `Field Mapping: ${name} takes ${wanted}, not "${unwrap(value)}". Please correct the mapping!`,
-      );
-    }
+    const mistake = misfit(type, storedPart(value), name, unwrap(value));
+    // no page could be saved with this value, and the technician may not even see the field
+    if (mistake) return mappingLogger().error(`Field Mapping: ${mistake}`);
     if (value !== undefined) target[name] = value;
     mappingLogger().info(`ObjectMap: SET ${name} TO ${KLOR.toJSON(target[name])}`);
 

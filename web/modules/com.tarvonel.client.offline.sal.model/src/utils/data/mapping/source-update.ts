@@ -16,7 +16,7 @@ import type { StoredRow } from "../writing/compare-rows.ts";
 import { runPlans, type Written } from "../writing/write-intent.ts";
 import { planUpdate } from "../writing/write-record.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
-import { roundedFor, TIMES, wantedBy } from "./typed-values.ts";
+import { misfit, roundedFor, TIMES } from "./typed-values.ts";
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;
 
@@ -134,10 +134,8 @@ export function changeField(
   const added = Number(value || 0) * (action === "Increase" ? 1 : -1);
   // a sum isn't rounded before the server does: two lines may each add a half
   const result = isSum ? withoutRoundingErrors(current + added) : roundedFor(field, value);
-  const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result, name); // no sum is a date
-  if (wanted) {
-    return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);
-  }
+  const mistake = (isSum && misfit("double", result, name, value)) || misfit(type, result, name, value); // no sum is a date
+  if (mistake) return void logger().error(`Source Update: ${mistake}`);
   source.setValue(field, result);
   if (isSum) noteCount(source, field.name, added);
 }

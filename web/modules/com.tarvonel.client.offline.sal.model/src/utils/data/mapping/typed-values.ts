@@ -27,6 +27,12 @@ export function wantedBy(type: string | null | undefined, value: unknown, field?
   return DATES.includes(type!) && !beginsWithDay(text) ? "a date" : undefined;
 }
 
+/** Says to the office why its mapping can't fill a field; empty if it can. The office may have `known` the value in another form. */
+export function misfit(type: string | null | undefined, value: unknown, field: string, known = value): string {
+  const wanted = wantedBy(type, value, field);
+  return wanted ? `${field} takes ${wanted}, not "${known}". Please correct the mapping!` : "";
+}
+
 /**
  * Rounds a number to a field's decimals. Prices often have more of them in a price list or a mapping than in an order. Without
  * this, the customer would be shown a total that doesn't match the price beside it.
