@@ -46,7 +46,6 @@ export class AttachmentRuns {
     if (hasAwaitedFiles(this.manager.getState())) this.#isAwaited = true;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
-      this.#run.state.MAKES_WAY = true; // new photos go up before all others have been downloaded
       this.#run.isInTheWay.resolve();
       return this.#run.dispatcher;
     }
@@ -60,8 +59,8 @@ export class AttachmentRuns {
       HTTP_FAILURES: undefined,
       "SQL.SCHEMA_TEMP_TABLES": undefined,
       UPLOADS: this.#uploads,
+      MAKES_WAY: this.#isAwaited, // a completed order doesn't wait until all of the server's files are here
     };
-    if (this.#isAwaited) state.MAKES_WAY = true; // a completed order doesn't wait until all of the server's files are here
     const side = new SideRun({
       group: [step],
       state,
@@ -78,6 +77,9 @@ export class AttachmentRuns {
       },
     });
     const run: AttachmentRun = { step, side, state, dispatcher, isInTheWay: new Deferred() };
+    run.isInTheWay.done(() => {
+      state.MAKES_WAY = true; // new photos go up before all others have been downloaded
+    });
     this.#run = run;
     void this.#begin(run);
     return dispatcher;
