@@ -13,6 +13,7 @@ import type {
   RuleHeader,
   SearchField,
 } from "./configuration/explorer-configuration.ts";
+import type { Http } from "./org/http.ts";
 import type { OrgList } from "./org/org-list.ts";
 import type { NodeType, StoredRecord } from "./records.ts";
 import type { RecordSearch } from "./search/record-search.ts";
@@ -207,6 +208,11 @@ export interface AttributeIds {
   IBAttributeHistroryId?: string;
 }
 
+/** A sync that has started by itself passes its own way to the org, so that nobody is asked if the org doesn't answer. */
+export interface PartOfSync {
+  http?: Http;
+}
+
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "ASTERWELL.GET_METADATA": { answer: ExplorerConfiguration & { state: SavedState } };
@@ -320,8 +326,11 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     /** Fails if the technician gives up a stalled request. */
     "ASTERWELL.FIND_BY_IB": { ask: OnlineFind; answer: FoundOnline };
     /** The places of Ferrodesk's work orders. Undefined if Ferrodesk couldn't be asked. */
-    "ASTERWELL.GET_FD_TOP_LEVEL_IBS": { answer: string[] | undefined };
-    "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS": { answer: { accountIds: string[]; locationIds: string[] } | undefined };
+    "ASTERWELL.GET_FD_TOP_LEVEL_IBS": { ask: PartOfSync | undefined; answer: string[] | undefined };
+    "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS": {
+      ask: PartOfSync | undefined;
+      answer: { accountIds: string[]; locationIds: string[] } | undefined;
+    };
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };

@@ -41,6 +41,7 @@ export function copyOf(objectName: string): string {
  */
 export class SyncRun {
   readonly type: SyncType;
+  /** For all that the run asks of the org: it knows whether anybody is there to decide if the org doesn't answer. */
   readonly http: Http;
   readonly startedAt = new Date().toISOString();
   readonly describes = new Map<string, ObjectDescribe>();
@@ -75,7 +76,8 @@ export class SyncRun {
   constructor({ type, IBs, recordIds, awaited = {}, isAutomatic }: SyncOrder) {
     useOwnSchemas();
     this.type = type;
-    this.http = new Http(!isAutomatic);
+    const isForFerrodesk = type === "insert_local_records"; // whoever waits for it is in another window
+    this.http = new Http(!isAutomatic && !isForFerrodesk);
     this.IBs = [...(IBs ?? [])];
     this.recordIds = recordIds ?? [];
     this.awaited = awaited;

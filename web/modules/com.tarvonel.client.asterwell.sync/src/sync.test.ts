@@ -440,13 +440,31 @@ it.each(["incremental", "purge", "reset"] as const)(
   },
 );
 
-it("asks nobody about the connection in a sync that has started by itself", async () => {
-  org.switches.mishaps = [{ kind: "cut", on: "FROM Product2" }];
-  const order = { type: "incremental", isAutomatic: true } as const;
-  expect(await device.sync(order)).toMatchObject({ type: "canceled", isAutomatic: true });
+it.each<{ what: string; type?: SyncType; IBs?: string[]; order?: string; on: string }>([
+  { what: "products", on: "FROM Product2" },
+  { what: "places of work orders", order: workOrderAt(HALL), on: "SELECT Id, ZAVAZ__Parent__c FROM" },
+  {
+    what: "customers' places",
+    IBs: [],
+    order: workOrder("ZAVAZ__Company__c:001000000000001AAA"),
+    on: "WHERE ZAVAZ__Account__c",
+  },
+  { what: "records for Ferrodesk", type: "insert_local_records", on: "Gearlens" },
+])("asks nobody if the connection breaks while a sync that nobody here has started exchanges $what", async (run) => {
+  const { type = "incremental", IBs = [MACHINE], order = workOrder(), on } = run;
+  const machine = "a0I_local_1_1";
+  await device.sync({ type: "reset", IBs });
+  device.answers["CHECKEXTERNAL"] = '[{"Installed":"true"}]';
+  device.answers["DATAACCESSAPI"] = order;
+  const values = { Id: machine, Name: "Fan" };
+  if (type !== "incremental")
+    await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "insert", values }]);
+  const asked = { type, recordIds: [machine], isAutomatic: type === "incremental" };
+  org.switches.mishaps = [{ kind: "cut", on }];
+  expect(await device.sync(asked)).toMatchObject({ type: "canceled" });
   expect(device.questions).toEqual([]);
   org.switches.mishaps = [];
-  expect(await device.sync(order)).toMatchObject({ type: "complete" });
+  expect(await device.sync(asked)).toMatchObject({ type: "complete" });
 });
 
 it("leaves unsent work within its machine when a first sync brings another one", async () => {

@@ -7,7 +7,7 @@ import { ExplorerOperation } from "../explorer-operation.ts";
 import { readFromFerrodesk } from "../ferrodesk.ts";
 import { Http, RequestCanceled } from "../org/http.ts";
 import { placesAround } from "../org/places-around.ts";
-import type { Values } from "../requests.ts";
+import type { PartOfSync, Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
 /** What foreign screens hear if Ferrodesk couldn't be asked: an empty list would mean that it has nothing. */
@@ -15,9 +15,9 @@ const UNKNOWN = {};
 
 /** The places of the work orders, and all places around them. Undefined if they can't be determined. */
 export class GetFDTopLevelIBs extends ExplorerOperation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
-  protected override async perform(): Promise<string[]> {
+  protected override async perform({ http }: PartOfSync): Promise<string[]> {
     const places = await valuesOfWorkOrders("Site__c");
-    return places.length > 0 ? placesAround(places) : [];
+    return places.length > 0 ? placesAround(places, http) : [];
   }
 
   protected override recover(reason: unknown): undefined {
@@ -32,10 +32,10 @@ export class GetFDTopLevelIBs extends ExplorerOperation<"ASTERWELL.GET_FD_TOP_LE
 type Customers = "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS";
 
 export class GetFDAccountsLocations extends ExplorerOperation<Customers> {
-  protected override async perform(): Promise<Answer<Customers>> {
+  protected override async perform({ http = new Http() }: PartOfSync): Promise<Answer<Customers>> {
     const accountIds = await valuesOfWorkOrders("Company__c");
     const found = conditionsFor(packageName("Account__c"), accountIds).map((condition) =>
-      new Http().findAllowed<{ Id: string }>(`SELECT Id FROM ${packageName("Site__c")} WHERE ${condition}`),
+      http.findAllowed<{ Id: string }>(`SELECT Id FROM ${packageName("Site__c")} WHERE ${condition}`),
     );
     return { accountIds, locationIds: (await Promise.all(found)).flat().map(({ Id }) => Id) };
   }

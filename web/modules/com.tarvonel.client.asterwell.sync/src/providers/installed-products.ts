@@ -41,7 +41,7 @@ export class IBSyncProvider extends SyncProvider {
 
   /** The machines at the places of Ferrodesk's work orders. */
   async #findAtWorkOrders(): Promise<string[]> {
-    const places = (await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS")) ?? [];
+    const places = (await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS", { http: this.sync.http })) ?? [];
     const atPlaces = conditionsFor(packageName("Site__c"), [...new Set(places)]);
     const isTopmost = this.#knowsTopmost() ? `${topLevel()} = NULL AND ` : "";
     return this.download(

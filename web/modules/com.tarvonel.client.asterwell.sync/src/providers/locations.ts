@@ -28,7 +28,7 @@ export class LocationSyncProvider extends SyncProvider {
 
   /** Even without any machine, the places of Ferrodesk's customers are downloaded. */
   async #downloadPlacesOfWorkOrders(locations: string): Promise<void> {
-    const found = await ask("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS");
+    const found = await ask("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS", { http: this.sync.http });
     if (!found && this.sync.type === "purge") throw new Error("It is not known which customers have to stay");
     this.sync.fdaccounts = found?.accountIds ?? [];
     await this.downloadByIds(locations, found?.locationIds ?? []);
