@@ -52,6 +52,12 @@ export class Page implements Region {
     return new Promise((resolve) => this.#questions.set(id, (answer) => resolve(JSON.parse(answer))));
   }
 
+  /** Resolves when the technician has read the text, or the page has gone. */
+  async tell(text: string): Promise<void> {
+    const gone = new Promise((resolve) => this.life.addEventListener("abort", resolve));
+    await Promise.race([gone, this.ask("alert", text)]);
+  }
+
   takeAnswer(id: number, answer: string): void {
     this.#questions.get(id)?.(answer);
     this.#questions.delete(id);

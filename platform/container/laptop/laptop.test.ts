@@ -234,6 +234,40 @@ describe("the session", () => {
     expect(org.seen.map(({ url }) => url.pathname)).toEqual(["/services/data/v35.0/query"]);
   });
 
+  it.each(["its window goes", "a colleague signs in in another one"])(
+    "leaves no window to the technician before when the message about its end has no answer, and %s",
+    async (event) => {
+      const { org, container, page } = stage;
+      await isOpen();
+      const inspector = await page.context().newCDPSession(page);
+      const [explorer, another] = [await page.context().newPage(), await page.context().newPage()];
+      await explorer.goto(`${container.origin}/asterwell-index.html`);
+      await explorer.waitForFunction(() => "execute" in globalThis);
+      org.accessTokens.clear();
+      org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
+      const told = new Promise((resolve) => page.once("dialog", resolve));
+      await explorer.evaluate((query) => void execute("HTTP", "default", query), query);
+      await told;
+
+      org.answers.clear();
+      org.accessTokens.add("access-1");
+      org.technician = "0052";
+      const left = explorer.waitForEvent("load");
+      if (event === "its window goes") void inspector.send("Page.crash").catch(() => {});
+      else await another.goto(container.origin);
+      await left;
+      await explorer.waitForFunction(() => "execute" in globalThis);
+      const { Result } = await explorer.evaluate(() => execute("MISC", "LOGININFO", {}));
+      expect(JSON.parse(Result)).toMatchObject([{ SFUserId: "0052" }]);
+
+      for (const window of [page, explorer]) await window.close();
+      org.technician = "0051";
+      stage.page = another;
+      await another.goto(container.origin);
+      await signInAnew();
+    },
+  );
+
   it("leads each window back to its own application", async () => {
     const explorer = await stage.page.context().newPage();
     await explorer.goto(`${stage.container.origin}/asterwell-index.html`);

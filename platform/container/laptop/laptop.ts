@@ -7,6 +7,7 @@ import { CommandRunner } from "#container/laptop/command-runner";
 import { OrgRequests } from "#container/laptop/org-requests";
 import type { OrgReply } from "#container/org-reply";
 import { isAnyBusy, type Page } from "#container/page";
+import { closeReplaced } from "#container/page-connection";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, PageHandler } from "#container/server";
 import { Session, type SignedIn } from "#container/session";
@@ -24,6 +25,8 @@ export class Laptop implements Host {
   readonly #requests: OrgRequests;
   readonly #workspaces: Workspaces;
   readonly #applications = new Applications();
+  /** Whose work each page shows. */
+  readonly #owners = new WeakMap<Page, string>();
 
   constructor(private readonly shared: SharedParts) {
     const { org, network, revocations, log, dataFolder, key, timeout } = shared;
@@ -45,8 +48,13 @@ export class Laptop implements Host {
     return this.#session.findLogin(this.shared.gate.callback);
   }
 
-  finishSignIn(answer: URLSearchParams): Promise<void> {
-    return this.#session.begin(answer, () => this.shared.pages.size > 0);
+  /** Windows of somebody who has worked here before may still be open, if nobody has read that their session is over. */
+  async finishSignIn(answer: URLSearchParams): Promise<void> {
+    const { pages } = this.shared;
+    await this.#session.begin(answer, () => pages.size > 0);
+    const left = [...pages].filter((page) => this.#isOfAnother(page));
+    reload(left);
+    closeReplaced(left, pages);
   }
 
   filesOf(application: string): Files | undefined {
@@ -72,6 +80,7 @@ export class Laptop implements Host {
 
   welcome(page: Page): PageHandler {
     const application = Applications.of(page.path);
+    this.#owners.set(page, this.#owner);
     const commands = new CommandRunner({
       ...this.shared,
       page,
@@ -86,7 +95,7 @@ export class Laptop implements Host {
     });
     return {
       take: (header, text) => {
-        if (header.kind === "command") commands.take(text);
+        if (header.kind === "command" && !this.#isOfAnother(page)) commands.take(text);
       },
       leave: () => this.#applications.leave(page),
     };
@@ -110,20 +119,25 @@ export class Laptop implements Host {
     const { current: revoked } = this.#session;
     const isBusy = await isAnyBusy([...this.shared.pages]);
     if (!revoked || this.#session.current !== revoked || isBusy) return; // somebody may have signed in meanwhile
-    const [page] = this.shared.pages;
-    const told = page?.ask("alert", REVOKED);
+    const pages = [...this.shared.pages];
+    const told = pages[0]?.tell(REVOKED);
     void this.#session.end();
     await told;
-    this.#reload();
+    reload(pages);
   }
 
   async signOut(): Promise<void> {
     const end = this.#session.end(); // the tokens are gone at once; telling the org may take its time
-    this.#reload();
+    reload(this.shared.pages);
     await end;
   }
 
-  #reload(): void {
-    for (const page of this.shared.pages) void page.ask("reload", null);
+  /** Whether somebody else has signed in since the page was opened. It must not act in their name. */
+  #isOfAnother(page: Page): boolean {
+    return this.isOpen() && this.#owners.get(page) !== this.#owner;
   }
+}
+
+function reload(pages: Iterable<Page>): void {
+  for (const page of pages) void page.ask("reload", null);
 }
