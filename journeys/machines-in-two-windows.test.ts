@@ -201,6 +201,30 @@ it("takes nothing that was typed in one window for the office's in the other, an
   await explorer.getByRole("dialog").getByText('the office has "The office\'s"').waitFor();
 });
 
+it("shows on the application's open page what was changed in the explorer, and keeps what is typed there", async () => {
+  const { device, page, openExplorer, here } = await openBoth();
+  const explorer = await openExplorer();
+  await explorer.evaluate(() => Object.assign(document, { hasFocus: () => true })); // nothing is sent by itself for a minute
+  const renameAndReturn = async (name: string) => {
+    await typeInExplorer(explorer, name);
+    await expect.poll(here).toBe(name);
+    await page.evaluate(() => void window.dispatchEvent(new Event("focus")));
+  };
+  await device.showRecord(MACHINE);
+  await page.getByText("FM-20 No. 1001").filter({ visible: true }).first().waitFor();
+  await renameAndReturn("Filler A");
+  await page.getByText("Filler A").filter({ visible: true }).first().waitFor();
+
+  await syncExplorer(explorer); // unlocks the machine
+  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).click();
+  await page.getByRole("button", { name: "Edit installed product" }).click();
+  const field = (name: string) => page.getByRole("textbox", { name }).filter({ visible: true });
+  await field("Wear").fill("12");
+  await renameAndReturn("Filler B");
+  await expect.poll(() => field("Name").inputValue()).toBe("Filler B");
+  expect(await field("Wear").inputValue()).toBe("12");
+});
+
 it("unlocks the application's machines when the explorer is reset", async () => {
   const { device, openExplorer, here, office, locks } = await openBoth();
   const explorer = await openExplorer();

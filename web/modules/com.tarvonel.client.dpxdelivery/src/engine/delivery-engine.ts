@@ -12,6 +12,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/origins";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { MetaData, type OfflineRecord, type Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { isShared } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { runEvents } from "./events.ts";
@@ -425,6 +426,14 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   #noteSync(this: DeliveryEngineImpl): void {
     if (this.#reader) this.#reader.isOutdated = true;
+  }
+
+  /** The technician may come back from a laptop's explorer, and go on with what they have typed there. */
+  followExplorer(): void {
+    if (this.#phase !== "open" || !this.getTargetData()?.getData() || !isShared(this.recordId ?? "")) return;
+    this.#noteSync();
+    if (this.#page!.isDisplayOnly) void this.processPageData(undefined, false);
+    else void this.catchUp();
   }
 
   /** After a save the page continues with the records it has created, even if some of its lines could not be saved. */

@@ -42,8 +42,9 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
     field.owner.executeFieldMappings(field, chosenRecordOf(chosen, field));
   }
 
-  /** Covers the view while the engine is at work. */
+  /** Covers the view while the engine is at work, and keeps it up to date. */
   protected __followEngine(): void {
+    window.addEventListener("focus", () => this.deliveryEngine.followExplorer(), { signal: this.__lifetime });
     this.bind(this.deliveryEngine.getEventBus(), "DPXDELIVERY.CHANGE_APP_STATE", this.changeApplicationState, this);
   }
 

@@ -83,7 +83,7 @@ function tellExplorer(
 }
 
 /** Whether a laptop's explorer may have the record in its own database, too. */
-function isShared(recordId: string): boolean {
+export function isShared(recordId: string): boolean {
   const shared = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
   return KLOR.getClient().isLaptop() && shared.includes(getTableForId(recordId) ?? "") && !isLocalId(recordId);
 }
