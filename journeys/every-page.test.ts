@@ -47,12 +47,8 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
         if (!name.startsWith("asterwell")) {
           await device.showRecord(MACHINE);
           await page.getByText("FM-20 No. 1001", { exact: true }).filter({ visible: true }).first().waitFor();
-          const openTree = async () => {
-            await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
-            await page.getByRole("button", { name: "Open tree view" }).tap();
-            await page.locator("iframe[name=GearlensWindow]").waitFor({ state: "attached", timeout: 20_000 });
-          };
-          await openTree().catch(openTree); // a page that has only just started may still change under the finger
+          await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+          await page.getByRole("button", { name: "Open tree view" }).tap();
           // a failure then tells what the page shows instead
           const seenThere = () => device.explorer.locator("body").ariaSnapshot();
           await expect.poll(seenThere, { timeout: 60_000 }).toContain('button "Search"');

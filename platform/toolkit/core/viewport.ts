@@ -35,10 +35,11 @@ export class Viewport extends Container {
     this.#menus.set(side, menu);
   }
 
-  /** Hides the menu of a side and detaches it. A menu that is still sliding in disappears at once. */
+  /** Hides the menu of a side and detaches it. A menu that is still sliding in turns round. */
   removeMenu(side: Edge, animate = false): void {
     const menu = this.#menus.get(side);
-    this.hideMenu(side, animate && !this.#moving.has(menu!));
+    if (animate && menu && this.#moving.has(menu)) void this.#slideOut(menu, side);
+    else this.hideMenu(side, animate);
     this.#menus.delete(side);
   }
 
@@ -59,7 +60,12 @@ export class Viewport extends Container {
     const menu = this.#menus.get(side);
     if (!menu || menu.isDestroyed || !menu.__floating.isOpen || (animate && this.#moving.has(menu))) return;
     if (!animate) menu.hide();
-    else this.#slide(menu, ["none", OUTSIDE[side]]).then((isThere) => isThere && menu.hide());
+    else void this.#slideOut(menu, side);
+  }
+
+  async #slideOut(menu: Component, side: Edge): Promise<void> {
+    const place = getComputedStyle(menu.element).transform;
+    if (await this.#slide(menu, [place, OUTSIDE[side]])) menu.hide();
   }
 
   /** Hides menus at once that are still sliding out, since the next key is meant for the screen below. */

@@ -120,6 +120,19 @@ describe("a button", () => {
     await vi.waitFor(() => expect(states).toEqual(["open", "close", "open", "close"]));
   });
 
+  it("carries out a quick tap in a menu that is still sliding in, and gets new entries when it closes", async () => {
+    const handler = vi.fn();
+    const button = show("klor.contextmenubutton", {});
+    button.setMenuItems([{ text: "Print", handler }]);
+    button.getMenuItems()[0]!.parent!.on("hide", () => button.setMenuItems([{ text: "Print", handler }]));
+    button.tap(new Event("click"));
+    const entry = button.getMenuItems()[0]!.element;
+    const { x, y } = entry.getBoundingClientRect();
+    for (const type of ["pointerdown", "pointerup"]) touch(type, entry, x + 5, y + 5);
+    entry.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }));
+    await vi.waitFor(() => expect(handler).toHaveBeenCalledOnce());
+  });
+
   it("keeps its menu open when a busy device brings the click of the tap late", async () => {
     const button = show("klor.contextmenubutton", {});
     button.setMenuItems([{ text: "Print" }]);
