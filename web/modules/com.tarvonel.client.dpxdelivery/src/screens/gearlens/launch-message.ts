@@ -1,5 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { accountOf } from "./account.ts";
 import type { Gearlens } from "./gearlens.ts";
 
@@ -15,6 +16,9 @@ export interface LaunchMessage {
   accountId: string | null;
   recordID: string;
 }
+
+/** Milliseconds that an office's own launcher has to find the machines: the explorer opens only after that. */
+const PATIENCE = 10_000;
 
 type Launcher = Pick<Gearlens, "getProductsServicedSerials">;
 
@@ -40,7 +44,7 @@ export async function launchMessage(record: OfflineRecord, launcher: Launcher): 
 
 async function readMachines(order: OfflineRecord, launcher: Launcher): Promise<string[]> {
   try {
-    return await launcher.getProductsServicedSerials(order);
+    return await withPatience(launcher.getProductsServicedSerials(order), PATIENCE);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("GEARLENS").error(`The machines of an order can't be read: ${reason}`);
     return [];
