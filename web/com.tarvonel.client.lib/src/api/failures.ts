@@ -36,19 +36,20 @@ export function reportFailure(error: unknown): void {
   }
   KLOR.getLoggingService().getLogger("UNCAUGHT").error(error);
   const screen = getBlockableScreen();
-  if (endingWork === 0 && screen?.isApplicationBlocked()) screen.unblockApplication();
+  if (screen?.isApplicationBlocked() && !covered.includes(screen)) screen.unblockApplication();
 }
 
-/** How much work is running that ends whatever fails. Then its caller uncovers the screen. */
-let endingWork = 0;
+/** The screens that wait for work that ends whatever fails, once for each such work. Then its caller uncovers them. */
+const covered: (BlockableScreen | undefined)[] = [];
 
-/** Keeps the screen covered until such work has ended: it would replace what is typed meanwhile. */
+/** Keeps the visible screen covered until such work has ended: it would replace what is typed meanwhile. */
 export async function keepCovered<Result>(work: PromiseLike<Result>): Promise<Result> {
-  endingWork++;
+  const screen = getBlockableScreen();
+  covered.push(screen);
   try {
     return await work;
   } finally {
-    endingWork--;
+    covered.splice(covered.indexOf(screen), 1);
   }
 }
 

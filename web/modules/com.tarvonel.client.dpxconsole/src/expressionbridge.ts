@@ -1,6 +1,7 @@
 /** The functions that stored snippets can call in the console. */
 
 import { Deferred, KLOR } from "#lib/utils";
+import { afterSilence, noteQuestion } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { SnippetCallback } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Application } from "./impl/application.ts";
 import type { MessageOptions } from "./impl/messages.ts";
@@ -12,14 +13,8 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
   }
 }
 
-/**
- * A page stays blocked until its snippet calls `$RETURN`, or two of these periods have passed. One period isn't enough: a phone that
- * was asleep may wake up at the end of it, before the snippet could go on.
- */
-const PATIENCE = 30_000;
-
-/** How many messages of snippets are open. The time that the technician takes to read one doesn't count against the snippet. */
-let openQuestions = 0;
+/** A page stays blocked until its snippet calls `$RETURN`, or has been silent for so many milliseconds. */
+const PATIENCE = 60_000;
 
 /**
  * Runs a snippet, which calls `$RETURN` when it is ready. If it fails or never does, the callback gets the unchanged context.
@@ -30,11 +25,7 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
     $EXPR.Logger.error(`Error while performing EVAL! Please check for syntax error in the JS snippet! =>${reason}`);
     answer.resolve(context);
   };
-  let silences = 0;
-  const limit = setInterval(() => {
-    if (openQuestions === 0 && ++silences === 2) fail("It does not call $RETURN");
-  }, PATIENCE);
-  answer.done(() => clearInterval(limit));
+  answer.done(afterSilence(PATIENCE, () => fail("It does not call $RETURN")));
   setTimeout(() => {
     try {
       $EXPR.executeExpression(expression, context, (value) => answer.resolve(value), undefined, true);
@@ -48,14 +39,15 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
 function showMessage(options: MessageOptions): void {
   const ui = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
   if (!ui) return void options.handler?.("");
+  let noteAnswer: (() => void) | undefined;
   const handler = (button: string) => {
-    openQuestions--;
+    noteAnswer?.();
     options.handler?.(button);
   };
   // some snippets give a single button instead of a list, or none, and then nobody could close the message
   const buttons = [options.buttons ?? []].flat();
   ui.showMessage({ ...options, buttons: buttons.length > 0 ? buttons : ["OK"], handler, backAnswers: true });
-  openQuestions++; // not for a message that can't be shown
+  noteAnswer = noteQuestion(); // not for a message that can't be shown
 }
 
 $EXPR.KLOREvalExpression = evaluate;

@@ -5,7 +5,7 @@ import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, setPackageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { type RequestData, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Operation, type RequestData, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -1604,6 +1604,24 @@ it("saves an order also where somebody else who hears of its events fails", asyn
   });
   page.type("ZAVAZ__City__c", "Preetz");
   expect((await save(page)).data).toMatchObject({ ZAVAZ__City__c: "Preetz" });
+});
+
+it("gives the page back when an office's own way of running events never answers", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000014EAA");
+  const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
+  const { InvokeEvent: own } = operations;
+  const asked = vi.fn();
+  operations.Class("InvokeEvent", Operation, { performAsync: asked });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    operations.Class("InvokeEvent", own as never);
+  });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const outcome = Promise.resolve(page.press("Start work")).catch(String);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  vi.advanceTimersByTime(300_000);
+  expect(await outcome).toContain("never said");
+  page.cancel();
 });
 
 it("shows the sum that follows as soon as a button has changed prices", async () => {

@@ -128,6 +128,31 @@ it("uncovers the screen that waits for a handler that fails, however the handler
   ]);
 });
 
+it("leaves a screen covered that waits for events, whatever fails meanwhile, but no other one", async () => {
+  const covers = await stage.page.evaluate(async () => {
+    const covers = { waiting: 1, next: 1 };
+    const viewOf = (name: keyof typeof covers) => ({
+      isApplicationBlocked: () => covers[name] > 0,
+      unblockApplication: () => covers[name]--,
+      done() {},
+    });
+    const [waiting, next] = [viewOf("waiting"), viewOf("next")];
+    let view = waiting;
+    const application = Object.assign(new commandClient.AbstractApplication(), { getCurrentView: () => view });
+    commandClient.AbstractApplication.currentApp = application;
+    commandClient.catchFailures();
+    void commandClient.keepCovered(new Promise(() => {}));
+    for (view of [waiting, next]) {
+      setTimeout(() => {
+        throw new Error("no such field");
+      });
+      await new Promise((pass) => setTimeout(pass, 50));
+    }
+    return covers;
+  });
+  expect(covers).toEqual({ waiting: 1, next: 0 });
+});
+
 it("tells the technician in the language of the device when the container dies in the middle", async () => {
   await stage.page.evaluate(() => void commandClient.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
   await stage.container.stop();

@@ -8,6 +8,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { DPXTargetRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
@@ -60,7 +61,7 @@ export class InvokeEvents extends CommandWithResponder<"DPXDELIVERY.INVOKE_EVENT
     const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-INVOKE_EVENTS");
     for (const event of events) {
       logger.info(() => `Invoking event => ${JSON.stringify(event)}`);
-      await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
+      await withPatience(this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo }));
     }
   }
 }

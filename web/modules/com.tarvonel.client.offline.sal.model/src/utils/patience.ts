@@ -7,9 +7,31 @@ export const pauses = {
 
 /** Waits for code of another module, which may never say that it is done: no other sync, for example, could begin until then. */
 export async function withPatience<T>(work: PromiseLike<T>, limit = 5 * MINUTE): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let stop: (() => void) | undefined;
   const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error("It never said that it was done")), limit);
+    stop = afterSilence(limit, () => fail(new Error("It never said that it was done")));
   });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+  return Promise.race([work, late]).finally(stop);
+}
+
+/** How many messages of other modules' code are open. */
+let openQuestions = 0;
+
+/** Notes that such a message is open. The returned function notes its end. */
+export function noteQuestion(): () => void {
+  openQuestions++;
+  return () => void openQuestions--;
+}
+
+/**
+ * Calls back when other modules' code has been silent for so long, and returns a function that prevents it. The time that the
+ * technician takes to read its messages doesn't count. The limit has two halves: a phone that was asleep may wake up at the end
+ * of one, before the code could go on.
+ */
+export function afterSilence(limit: number, tell: () => void): () => void {
+  let halves = 0;
+  const timer = setInterval(() => {
+    if (openQuestions === 0 && ++halves === 2) tell();
+  }, limit / 2);
+  return () => clearInterval(timer);
 }
