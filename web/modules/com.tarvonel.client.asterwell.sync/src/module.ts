@@ -4,9 +4,15 @@
  */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
+import { addNewColumns } from "./own-tables.ts";
 import "./schema.ts";
 import "./service.ts";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override afterInitialize(): void {
+    if (!host()) void addNewColumns(); // inside the application, the explorer uses its tables
+  }
+}
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.impl").Class("Module", Module);

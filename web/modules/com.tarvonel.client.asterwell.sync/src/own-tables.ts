@@ -6,7 +6,8 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** The technician's changes that the org hasn't received yet, with everything that belongs to them. */
@@ -39,6 +40,24 @@ export function tablesLeftEmpty(): string[] {
 export function useOwnSchemas(): void {
   Object.assign(SQLSchema.tables, fixedSchemas(explorerTables));
   for (const name of ATTRIBUTES.map(inNamespace)) SQLSchema.addSObjectSchema({ name, fields: fieldsLookedAt(name) });
+}
+
+/**
+ * Gives the tables that outlive every sync the columns that are new in this version. Syncs only create such tables if they are
+ * missing.
+ */
+export async function addNewColumns(): Promise<void> {
+  useOwnSchemas();
+  const query = sql`SELECT tables.name AS place, columns.name AS field
+    FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
+    WHERE tables.name IN (${[...UNSENT, ...NAMES]})`;
+  const present = groupsOf(await execQuery<{ place: string; field: string }>({ query }), ({ place }) => place);
+  const additions = [...present].flatMap(([table, columns]) => {
+    const fields = Object.keys(SQLSchema.getTableSchema(table).fields);
+    const added = fields.filter((name) => !columns.some(({ field }) => field === name));
+    return added.map((name) => sql`ALTER TABLE ${sqlName(table)} ADD COLUMN ${sqlName(name)} DEFAULT ''`);
+  });
+  if (additions.length > 0) await runAsOne(additions);
 }
 
 export function creatingAnew(table: string): Sql[] {

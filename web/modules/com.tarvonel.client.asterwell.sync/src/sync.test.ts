@@ -13,6 +13,7 @@ import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { addNewColumns } from "./own-tables.ts";
 import { ExplorerDevice } from "./testing/explorer-device.ts";
 
 const MACHINE = "a0I000000000001EAA";
@@ -46,6 +47,21 @@ it("fills an empty database with a machine and all that belongs to it", () => {
     ["Northfield Dairy"],
     ["Component", "Erik Lund", "Machine"],
   ]);
+});
+
+it("keeps what was typed with an earlier version, whose log of changes had fewer columns", async () => {
+  const rename = (Name: string) =>
+    SyncData.writeRecords([
+      { objectName: "ZAVAZ__Installed_Product__c", operation: "update", values: { Id: MACHINE, Name } },
+    ]);
+  await rename("Typed before");
+  device.run("ALTER TABLE ClientSyncLog DROP COLUMN Pending");
+  await addNewColumns();
+  expect(device.read("SELECT Id, Pending FROM ClientSyncLog")).toEqual([{ Id: MACHINE, Pending: "" }]);
+  await rename("Typed later");
+  expect(await device.sync({ type: "incremental" })).toMatchObject({ type: "complete" });
+  expect(machines()).toContain("Typed later");
+  org.happen("everything begins anew");
 });
 
 it("syncs although one who listens fails each time", async () => {
