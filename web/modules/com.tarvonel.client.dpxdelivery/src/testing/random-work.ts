@@ -278,7 +278,8 @@ export class RandomWork extends BookedDevice {
         isLocalId(currentIdOf(name)) || (isLocalId(name) && after.waiting.get(name)?.operation === "delete");
       wanted.removed.push(...after.since(before).gone.filter(isRemoved));
     }
-    const isNew = (name: string) => isLocalId(name) && !this.book.made.has(name);
+    // a record that has been deleted since, perhaps in the tree, only comes back if something was typed
+    const isNew = (name: string) => isLocalId(name) && !this.book.wasMade(name);
     const lost = lostOf(wanted, after, isNew);
     const reason = "stoppedBy" in outcome! ? outcome.messages.join() : String(outcome!.error ?? "");
     if (reason) this.note(`  ${reason}`);

@@ -47,6 +47,11 @@ export class DayBook {
     this.#everMade.add(name);
   }
 
+  /** Whether anybody has ever saved the record. */
+  wasMade(name: string): boolean {
+    return this.#everMade.has(name);
+  }
+
   report(faults: readonly string[]): void {
     this.faults.push(...faults);
     this.diary.push(...faults);
