@@ -1,6 +1,6 @@
 /**
  * What an explorer with its own database remembers besides records and their changes, in the table `ClientCache`. Drafts and
- * moved machines are kept there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
+ * moved or sold machines are kept there, too: see `draft.ts`, `moved-machines.ts` and `sold-parts.ts` of the database layer.
  */
 
 import type { Outcome } from "#lib/utils";

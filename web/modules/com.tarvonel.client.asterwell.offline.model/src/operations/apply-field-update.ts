@@ -10,7 +10,7 @@ import { SyncData } from "../edits/sync-data.ts";
 import { SavingOperation } from "../explorer-operation.ts";
 import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
-import { withParts } from "../tree/parts-follow.ts";
+import { notingSale, withParts } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 
@@ -40,7 +40,7 @@ export class ApplyFieldUpdate extends SavingOperation<Name> {
       const parts = families.flatMap(([, ...below]) => below.map(({ Id }) => editOf(Id, withoutLinks(values))));
       const edits = joined([...parts, ...moved.flat()]);
       const taken = edits.filter((edit) => hasRight("updateable", currentIdOf(edit.values.Id), describe));
-      await write(taken);
+      await write(taken, () => moved.flatMap(notingSale));
       return usable.length === named.size && taken.length === edits.length;
     });
   }

@@ -11,7 +11,7 @@ import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { valuesIn } from "../records.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { belongsToItself, refuseDeletedPlace } from "../tree/family.ts";
-import { withParts } from "../tree/parts-follow.ts";
+import { notingSale, withParts } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.SAVE_RECORD";
 
@@ -88,7 +88,8 @@ export async function store(
   if (Object.keys(changed).length === 0) return;
   const values = { ...changed, Id: record.Id };
   const edit: Edit = { objectName, operation: "update", values, required: requiredFields ?? undefined, asRead };
-  await write(await withParts(edit), alongside);
+  const edits = await withParts(edit);
+  await write(edits, () => [...(alongside?.() ?? []), ...notingSale(edits)]);
 }
 
 /** Only the changed values, since somebody else may have changed the others meanwhile. */

@@ -1,5 +1,10 @@
 import { packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  forgettingSold,
+  notingSold,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sold-parts";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { type NodeType, objectOf, type StoredRecord } from "../records.ts";
@@ -39,6 +44,14 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
       },
     })),
   ];
+}
+
+/** Notes who has got another owner by the edits that `withParts` returns. Run the statements in the transaction that writes the edits. */
+export function notingSale([edit, ...parts]: readonly Edit[]): Sql[] {
+  const isSold = ({ objectName, values }: Edit) => objectName === objectOf("IB") && packageName("Company__c") in values;
+  if (!edit || !isSold(edit)) return [];
+  const id = currentIdOf(edit.values.Id);
+  return [forgettingSold(id), ...parts.filter(isSold).flatMap(({ values }) => notingSold(currentIdOf(values.Id), id))];
 }
 
 /** The owners of machines, by machine id. */

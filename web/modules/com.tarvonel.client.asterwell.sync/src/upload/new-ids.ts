@@ -10,9 +10,9 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { ATTRIBUTE_OBJECTS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
+  IS_ABOUT_RECORD,
   renamingDrafts,
   renamingInDrafts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
@@ -96,7 +96,7 @@ export async function joiningStatements(objectName: string, taken: readonly Take
 /** Drafts of new records get the new ids, too, since nothing remembers the old ones after the next start. */
 export async function draftStatements(taken: readonly TakenRecord[]): Promise<Sql[]> {
   const drafts = await execQuery<{ Key: string }>({
-    query: sql`SELECT Key FROM ClientCache WHERE Key LIKE ${`${DRAFT}%`}`,
+    query: sql`SELECT Key FROM ClientCache WHERE ${IS_ABOUT_RECORD}`,
   });
   const keys = drafts.map(({ Key }) => Key);
   return keys.length > 0 ? [...taken.map(renamingInDrafts), ...renamingDrafts(taken, keys)] : [];

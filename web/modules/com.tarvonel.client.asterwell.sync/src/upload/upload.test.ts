@@ -639,6 +639,25 @@ it.each([
   expect(await atOrg(MACHINE, `${family} AND ZAVAZ__Company__c = '${owner}'`)).toHaveLength(3);
 });
 
+it("leaves a part the customer that was chosen for it when the sale of its machine to the same one is given up", async () => {
+  const [pump, sold, there] = ["a0I000000000002EAA", "001000000000002AAA", "001000000000003AAA"];
+  const meta = [{ name: "ZAVAZ__Company__c", readOnly: false }];
+  for (const [Id, owner] of [[FILLER, sold] as const, [pump, there] as const, [pump, sold] as const]) {
+    const record = { Id, ZAVAZ__Company__c: owner };
+    await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
+  }
+  await disagreeAbout(FILLER, { ZAVAZ__Company__c: there });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  for (let times = 0; times < 2; times++) await device.sync({ type: "incremental" });
+  const owners = await atOrg(MACHINE, `Id IN ('${FILLER}', '${pump}')`, "Id, ZAVAZ__Company__c");
+  expect(owners).toMatchObject([
+    { Id: pump, ZAVAZ__Company__c: sold },
+    { Id: FILLER, ZAVAZ__Company__c: there },
+  ]);
+  expect(device.read("SELECT * FROM ClientCache WHERE Key LIKE 'SOLD%'")).toEqual([]);
+});
+
 it.each([{ ZAVAZ__Company__c: "001000000000003AAA" }, { ZAVAZ__Site__c: "a0S000000000003EAA" }])(
   "asks about customer and place together, and gives up both, where others have changed only %o",
   async (there) => {

@@ -1,5 +1,5 @@
 /**
- * New records get their ids from the server. Drafts and notes about formulas have to follow: both their keys and their
+ * New records get their ids from the server. Drafts and notes about records have to follow: both their keys and their
  * contents hold such ids.
  */
 import { joined, type Sql, sql } from "#lib/utils/sql";
@@ -7,10 +7,11 @@ import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
+import { SOLD_WITH } from "./sync-data/sold-parts.ts";
 
 /** Selects the rows of the cache that hold such ids. */
 export const IS_ABOUT_RECORD = joined(
-  [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS].map((begin) => sql`key LIKE ${`${begin}%`}`),
+  [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS, SOLD_WITH].map((begin) => sql`key LIKE ${`${begin}%`}`),
   " OR ",
 );
 

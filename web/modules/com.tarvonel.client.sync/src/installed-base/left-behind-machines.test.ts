@@ -173,6 +173,22 @@ it.each([
   await org.stop();
 });
 
+it("leaves a part the customer that was typed there when the same one is given up for its machine", async () => {
+  const org = await startOrg();
+  const [whole, pump, typed] = ["a0I000000000001EAA", "a0I000000000002EAA", "001000000000002AAA"];
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  for (const Id of [whole, pump]) await device.save(MACHINES, { Id, ZAVAZ__Company__c: typed });
+  await (await Office.open(org)).change(MACHINES, { Id: whole, ZAVAZ__Company__c: "001000000000003AAA" });
+  await device.sync(steps());
+  device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  for (let times = 0; times < 2; times++) await device.sync(steps());
+  const office = await signIn(org);
+  const [found] = await office.query(`SELECT ZAVAZ__Company__c FROM ${MACHINES} WHERE Id = '${pump}'`);
+  expect(found).toMatchObject({ ZAVAZ__Company__c: typed });
+  device.stop();
+  await org.stop();
+});
+
 it("leaves new parts as they are where technicians may make machines, but not change them", async () => {
   const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
   final.push(MACHINES);

@@ -11,6 +11,7 @@ import { asList } from "../former-forms.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import type { FieldValues } from "./change.ts";
 import { type Edit, isSame } from "./merge.ts";
+import { forgettingAllSold, selectingSellers } from "./sold-parts.ts";
 
 export type Machine = { Id: string } & FieldValues;
 
@@ -106,10 +107,12 @@ interface Note {
 export async function followMoved(device: Device): Promise<boolean> {
   const haveRejoined = await rejoinParts(device);
   const [machines, top] = [sqlName(packageName("Installed_Product__c")), sqlName(linksOfMachines()[1]!)];
+  const isAwaited = sql`EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
+    AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict)))`;
+  await device.run([forgettingAllSold(sql`NOT ${isAwaited}`)]);
   const notes = await device.read<Note>(sql`SELECT ${ID} AS Id, value,
       value IN (${[UNTOLD, FOLLOWS]}, coalesce(${top}, '')) OR machine.Id IN (${device.unsent}) AS isAsTold,
-      EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
-        AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict))) AS isAwaited
+      ${isAwaited} AS isAwaited
     FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE ${`${MOVED}%`}`);
   if (notes.length === 0) return haveRejoined;
   const staying = notes.filter(({ isAsTold }) => !isAsTold);
@@ -154,15 +157,18 @@ async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove)
   const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
   const owner = packageName("Company__c");
   const isChanged = (names: string[]) => names.some((name) => name in before);
+  const sellers = await device.read<Machine & { soldPart: string }>(selectingSellers());
+  const sellerOf = new Map(sellers.map((seller) => [seller.soldPart, seller]));
   return goThrough(device, [Id], (part, whole) => {
     const isOwn = part.Id === Id;
     if (isOwn && (isRefused || parent in before)) return undefined;
     const left = isOwn ? { ...part, ...before } : moved;
     const wasWith = (names: string[]) => isChanged(names) && names.every((name) => isSame(part[name], left[name]));
+    const seller = sellerOf.get(part.Id);
     return {
       ...(isChanged([parent, top]) && { [top]: whole[top] || whole.Id }),
       ...(wasWith(place) && only(place, whole)),
-      ...(wasWith([owner]) && only([owner], whole)),
+      ...(seller && wasWith([owner]) && only([owner], seller)),
     };
   });
 }

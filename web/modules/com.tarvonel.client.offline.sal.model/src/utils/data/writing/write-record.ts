@@ -1,4 +1,4 @@
-import { Answer, type Outcome } from "#lib/utils";
+import { Answer, type Outcome, packageName } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
@@ -8,6 +8,7 @@ import { type Change, type FieldValues, isLocalId } from "../../sync-data/change
 import { askingAboutDeleted } from "../../sync-data/conflicts.ts";
 import { additionsSince } from "../../sync-data/counted-fields.ts";
 import { addOpenLine, currentIdOf, forgetDeleted, wasDeleted } from "../../sync-data/open-records.ts";
+import { forgettingSold } from "../../sync-data/sold-parts.ts";
 import { withBothEnds } from "../fields/both-ends.ts";
 import { answersField, changedAnswers, withAnswers } from "../fields/checklist-answers.ts";
 import { inWords } from "../in-words.ts";
@@ -128,7 +129,11 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
     const answers = changedAnswers(known[field], values[field]);
     joined[field] = withAnswers(sqlName(field), answers, sql`${values[field]}`);
   }
-  const first = known && notingDispute({ Id: data.Id!, objectName: type, values: typed, known });
+  const isSold = type === packageName("Installed_Product__c") && packageName("Company__c") in values;
+  const first = [
+    ...(known ? notingDispute({ Id: data.Id!, objectName: type, values: typed, known }) : []),
+    ...(isSold ? [forgettingSold(data.Id!)] : []),
+  ];
   return {
     write: { ...change, operation: "update", values, joined, counted, first },
     takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
