@@ -165,17 +165,20 @@ it("a rule without conditions, or with one that can't be read, is broken", () =>
   expect([isBroken({}, []), isBroken({}, [["Two words", "isnull"]])]).toEqual([true, true]);
 });
 
-it("a rule with a mistake in its logic says that, by the name that the office knows, and not only its own text", () => {
-  const broken = rule([["Hours", "gt", "100"]], { expression: "1 AND (", message: "<b>Too long</b>: {{Hours}}" });
-  Object.assign(broken.ruleInfo.bizRule, { Name: "Hours < 100" });
-  const { errors } = check(
-    { PARTS: { key: "a1", name: "Parts", rules: [broken] } },
-    { details: { a1: { lines: [{ Hours: 3 }] } } },
-  );
-  expect(errors).toEqual([
-    "Parts: This rule can't be checked until the office changes it: <b>Too long</b>: 3 (Hours &lt; 100)",
-  ]);
-});
+it.each(["1 AND (", "1 OR NOT 7"])(
+  "a rule with a mistake in its logic, %s, says that, by the name that the office knows, and not only its own text",
+  (expression) => {
+    const broken = rule([["Hours", "gt", "100"]], { expression, message: "<b>Too long</b>: {{Hours}}" });
+    Object.assign(broken.ruleInfo.bizRule, { Name: "Hours < 100" });
+    const { errors } = check(
+      { PARTS: { key: "a1", name: "Parts", rules: [broken] } },
+      { details: { a1: { lines: [{ Hours: 3 }] } } },
+    );
+    expect(errors).toEqual([
+      "Parts: This rule can't be checked until the office changes it: <b>Too long</b>: 3 (Hours &lt; 100)",
+    ]);
+  },
+);
 
 it("lists each message once, by the order of the rules, and looks at no line behind an error", () => {
   const lines = [{ Hours: 1 }, { Hours: 101 }, { Hours: 200 }];

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR, packageField, packageName, unwrapByName } from "#lib/utils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
-import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { combine, dayIn, placesIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { officeMistake } from "#toolkit/core/office-mistakes";
 import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
@@ -37,17 +37,22 @@ export class RuleCheck {
 
   /**
    * What the rule says to a record that breaks it. If the rule can't be checked, it objects as well, so that no mistake gets
-   * through, and says that the office has to change it.
+   * through, and says that the office has to change it. If its logic only names a condition that isn't there, that one counts as
+   * unmet, and the log tells the office also where the rule doesn't object.
    */
   objectionTo(record: TransactionRecord): string | undefined {
     const texts = this.#comparisons.map(({ text }) => text);
+    let isBroken = true;
     try {
-      if (!this.#isBrokenBy(record, texts)) return undefined;
+      isBroken = this.#isBrokenBy(record, texts);
+      const missing = placesIn(this.#expression).find((place) => !texts[place - 1]);
+      if (missing !== undefined) throw new Error(`There is no condition ${missing}`);
+      return isBroken ? this.#section + this.#messageFor(record) : undefined;
     } catch (error) {
       const details = `${this.#expression || "all"} of ${texts.join(", ")}: ${error}`;
-      return this.#section + officeMistake("rule", this.#nameFor(record), details);
+      const objection = this.#section + officeMistake("rule", this.#nameFor(record), details);
+      return isBroken ? objection : undefined;
     }
-    return this.#section + this.#messageFor(record);
   }
 
   /** If the result depends on a hidden field, the rule counts as kept, since the technician couldn't correct that field. */

@@ -40,3 +40,8 @@ export function combine(expression: string, results: readonly boolean[]): boolea
     return true;
   }
 }
+
+/** The places of the conditions that the text names, counted from 1. */
+export function placesIn(expression: string): number[] {
+  return (expression.match(/\d+/g) ?? []).map(Number);
+}

@@ -1,7 +1,7 @@
 import { Answer, escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
-import { combine, dayIn, isComparable } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { combine, dayIn, isComparable, placesIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -189,7 +189,7 @@ function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedFie
   if (conditions.length === 0) return expression_id;
   const groups = byNumber(conditions);
   const logic = logicOf(rows);
-  const places = (logic.match(/\d+/g) ?? []).map(Number);
+  const places = placesIn(logic);
   const counting = logic ? groups.filter((_, index) => places.includes(index + 1)).flat() : conditions;
   const wrong = counting.filter(
     (condition) => !fieldNamed(fields, condition.source_field_name) || !isComparable(comparisonFor(condition)),
