@@ -38,6 +38,8 @@ const kinds = {
   /** A hotel's network answers every request with its own login page. */
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),
+  /** A network's gateway does the same for requests that want data. */
+  "foreign gateway": (_, reply) => reply.send({ error: "login required", url: "http://login.hotel.example" }),
   /** The org reports success, but the answer is empty. */
   "nothing to say": ({ url }, reply) =>
     reply.send(url.endsWith("SyncRequest") ? { success: null, message: null, valueMap: null } : {}),

@@ -41,6 +41,15 @@ const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
+const OF_SYNC = ["success", "valueMap", "values"];
+
+/** The members by which answers of the org's own service are known. Each answer has at least one of them, or is empty. */
+const KNOWN_BY: Partial<Record<string, string[]>> = {
+  DataSyncRequest: OF_SYNC,
+  MetaSyncRequest: OF_SYNC,
+  getUserInfo: ["UserId", "UserLogin"],
+};
+
 /** Judges the reply to a request that has succeeded according to the device. */
 export function judgeReply(
   request: ServerRequest,
@@ -50,7 +59,7 @@ export function judgeReply(
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
   const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
-  if (isSoap ? !isSoapAnswer(reply) : (reply && typeof reply === "string") || isSilent(request, reply)) {
+  if (isSoap ? !isSoapAnswer(reply) : isForeign(request, reply) || isSilent(request, reply)) {
     const message = `${step} Response data structure: invalid`;
     return { kind: "failed", message, errorData: [{ errorMsg: translateWords(FOREIGN_NETWORK) }], isReason: true };
   }
@@ -98,6 +107,14 @@ export function judgeFailure(request: ServerRequest, response: ServiceResponse):
 
 export function isFailure(verdict: ServerReply | RequestFailure): verdict is RequestFailure {
   return typeof verdict === "object" && "errorData" in verdict; // the answer of a SOAP service is text
+}
+
+/** Whether something else answers in place of the org, such as the gateway of a hotel's network. */
+function isForeign({ methodName = "" }: ServerRequest, reply: unknown): boolean {
+  if (!reply || typeof reply === "string") return Boolean(reply);
+  const members = Object.entries(reply).flatMap(([name, member]) => (member === null ? [] : name));
+  const known = KNOWN_BY[methodName];
+  return known !== undefined && members.length > 0 && !members.some((name) => known.includes(name));
 }
 
 /**

@@ -80,6 +80,18 @@ describe("a request to the server", () => {
     ],
     ["answered by a hotel", { kind: "foreign network", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
     [
+      "a report, answered by a hotel's gateway",
+      { kind: "foreign gateway" },
+      { mayBeSilent: true },
+      { sent: 3, answered: false, failed: true },
+    ],
+    [
+      "about the technician, and answered by a hotel's gateway",
+      { kind: "foreign gateway" },
+      { methodName: "getUserInfo" },
+      { sent: 3, answered: false, failed: true },
+    ],
+    [
       "a report, heard without a word",
       { kind: "nothing to say" },
       { mayBeSilent: true },
