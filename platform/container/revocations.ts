@@ -26,11 +26,11 @@ export class Revocations {
     this.#tellAgain();
   }
 
-  /** Returns when the org has answered, or can't be reached for now. */
-  async revoke(token: string): Promise<void> {
+  /** Returns when the org has answered, or can't be reached for now. `patience` is how many milliseconds it may be silent. */
+  async revoke(token: string, patience?: number): Promise<void> {
     this.#left[token] = this.org.address;
     this.#keep();
-    await this.#tell(token);
+    await this.#tell(token, patience);
   }
 
   /** Called when a token is in use: an org may give the same one again. */
@@ -48,9 +48,9 @@ export class Revocations {
     for (const [token, address] of Object.entries(this.#left)) if (address === this.org.address) void this.#tell(token);
   }
 
-  async #tell(token: string): Promise<void> {
+  async #tell(token: string, patience?: number): Promise<void> {
     const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
-    const answer = await exchange(this.network, request).catch(() => undefined);
+    const answer = await exchange(this.network, request, patience).catch(() => undefined);
     if (answer && isRevoked(answer.status, answer.text)) this.spare(token);
   }
 

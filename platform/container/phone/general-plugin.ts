@@ -65,10 +65,15 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
       }
     },
 
-    executeHttp: (call) => {
+    executeHttp: async (call) => {
       const ask = () => send(call, call.type || "GET", call.postData);
-      const isRenewal = call.targetURL === `${signIn.loginUrl}/services/oauth2/token`;
-      return isRenewal ? signIn.renewals.ask(call.postData, page.life, ask) : ask();
+      const login = `${signIn.loginUrl}/services/oauth2`;
+      if (call.targetURL === `${login}/token`) return signIn.renewals.ask(call.postData, page.life, ask);
+      const ended = call.targetURL === `${login}/revoke` && new URLSearchParams(call.postData).get("token");
+      if (!ended) return ask();
+      // the page forgets the token now, whether the org hears of it or not
+      await signIn.revocations.revoke(ended, call.timeout);
+      return { status: 200, text: new Uint8Array(), responseHeaders: {}, isRedirected: false };
     },
     executeUpload: async (call) => {
       const Body = (await files.read(call.sourcePath)).toString("base64");

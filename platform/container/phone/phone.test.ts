@@ -112,6 +112,17 @@ it("lets nobody take the device from a colleague who is at work, and keeps that 
   await call("KLORGeneralPlugin", "hideMenu");
 });
 
+it("tells the org after the next start of a sign-in that has ended without a connection", async () => {
+  const targetURL = `${stage.org.address}/services/oauth2/revoke`;
+  stage.container.switches.noNetwork = true;
+  const request = { targetURL, type: "POST", postData: "token=refresh-11", headers: [], timeout: 3000 };
+  await call("KLORGeneralPlugin", "executeHttp", request);
+  expect(revoked()).not.toContain("refresh-11");
+  await stage.stop();
+  await stage.start();
+  await expect.poll(revoked).toContain("refresh-11");
+});
+
 it("keeps the work of each technician apart, also after a restart", async () => {
   const statement = (text: string) => call("Database", "transaction", { statements: [{ text }], rollBack: true });
   const read = () =>

@@ -53,6 +53,7 @@ export class Phone implements Host {
       timeout: shared.timeout,
       tokens: {},
       renewals: new Renewals(),
+      revocations: shared.revocations,
       forget: () => this.#forget(),
     };
   }

@@ -4,6 +4,7 @@ import type { Network } from "#container/network";
 import type { Page } from "#container/page";
 import type { HttpAnswer, Services, StatementResult } from "#container/page/bridge-types";
 import type { Renewals } from "#container/phone/renewals";
+import type { Revocations } from "#container/revocations";
 import type { Workspace } from "#container/workspace";
 
 /** What the calls of a page work with. */
@@ -27,6 +28,7 @@ export interface PhoneSignIn {
   /** What the login page has handed over, until a page has dealt with it. */
   tokens: Partial<Tokens>;
   renewals: Renewals;
+  revocations: Revocations;
   /** Called when the technician signs out. */
   forget(): void;
 }
