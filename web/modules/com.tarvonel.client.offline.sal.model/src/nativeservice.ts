@@ -1,5 +1,6 @@
 /** Sends requests to the container, for the database, the server, the files and the device. */
 export * from "./nativeservice/abstract-client.ts";
+export * from "./nativeservice/connection.ts";
 export * from "./nativeservice/facade.ts";
 export * from "./nativeservice/file.ts";
 export * from "./nativeservice/file-request.ts";

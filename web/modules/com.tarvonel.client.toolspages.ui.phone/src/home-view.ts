@@ -1,8 +1,8 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-settings";
 import {
   isSureToSignOut,
@@ -123,7 +123,7 @@ export class HomeView extends View {
     const offline = "No Internet connection. You will not be able to sign back in.";
     const { __application: application } = this;
     const waiting = isSyncing ? "" : await tellOfWaitingChanges(application); // they have just read of it
-    const warnings = [waiting, (await isConnected()) ? "" : translate("IPAD006_TAG167", offline)].filter(Boolean);
+    const warnings = [waiting, (await findConnection()) ? "" : translate("IPAD006_TAG167", offline)].filter(Boolean);
     if (warnings.length > 0 && !(await isSureToSignOut(warnings.join("<br><br>")))) return;
     application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: null, responder: null }));
   }

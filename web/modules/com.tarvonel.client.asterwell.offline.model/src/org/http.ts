@@ -1,6 +1,6 @@
 import { BaseObject, reportFailure } from "#lib/api";
-import { Deferred, isTrue, KLOR, withFallback } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Facade, hasConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import {
   ANSWERS_NOTHING,
   BUSY,
@@ -318,9 +318,8 @@ function readObject(text: string): { StatusCode?: number | string; ResponseBody?
   return typeof read === "object" ? read : {};
 }
 
-export async function checkConnectivity(): Promise<boolean> {
-  const answer = await withFallback(connection().createConnectivityRequest().execute({ delay: 0 }), () => undefined);
-  return isTrue(answer?.data);
+export function checkConnectivity(): Outcome<boolean> {
+  return hasConnection(undefined, connection());
 }
 
 /** In the application's window, only the application can reach the org. */

@@ -4,11 +4,10 @@ import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { AppInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxconsoleoperations";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Facade, hasConnection, NO_DELAY } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
 import { connectWithView } from "../utils/connect-requests.ts";
-import { isConnected } from "../utils/connection-watch.ts";
 import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
 import { openLinksOutside, readDeviceInformation } from "./device.ts";
 import { MessagingApplication } from "./messaging-application.ts";
@@ -145,7 +144,7 @@ export class Application extends MessagingApplication {
 
   /** Starts a sync that nobody has asked for. Without a connection, it is left to the schedule. */
   async #syncAfterSignIn(): Promise<void> {
-    if (await isConnected()) this.runManualSyncBackground();
+    if (await hasConnection(NO_DELAY)) this.runManualSyncBackground();
   }
 
   #wakeExplorer(): void {

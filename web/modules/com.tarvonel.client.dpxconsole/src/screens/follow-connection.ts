@@ -1,6 +1,5 @@
 import type { Event, EventDispatcher } from "#lib/api";
-import { succeeds } from "#lib/utils";
-import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { syncManager } from "./sync-manager.ts";
 
 /** Something on screen that listens until it is destroyed. */
@@ -11,12 +10,11 @@ export interface Listener {
 
 /** Calls `tell` with the state of the connection, at once and after every change. */
 export function followConnection(listener: Listener, tell: (isConnected: boolean) => void): void {
-  const manager = syncManager();
   let isTold = false;
   const tellOnce = (isConnected: boolean) => isTold || listener.isDestroyed || tell(isConnected);
-  listener.bind(manager, "CONNECTIVITY_CHANGED", ({ data }: Event<{ isConnected: boolean }>) => {
+  listener.bind(syncManager(), "CONNECTIVITY_CHANGED", ({ data }: Event<{ isConnected: boolean }>) => {
     isTold = true;
     tell(data!.isConnected);
   });
-  succeeds(manager.checkConnectivity(AT_ONCE)).done(tellOnce);
+  findConnection().done(tellOnce);
 }

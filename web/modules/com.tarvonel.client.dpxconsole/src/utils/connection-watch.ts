@@ -1,12 +1,7 @@
-import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { NO_DELAY } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ConnectionUtil } from "./connection-util.ts";
 
 const INTERVAL = 1000;
-
-/** Asks for the state of the connection at this moment, without the pause that makes the answer more reliable. */
-export async function isConnected(): Promise<boolean> {
-  return (await ConnectionUtil.checkConnectivity(AT_ONCE.delay)) === "true";
-}
 
 /** Checks the connection every second until it is stopped. */
 export class ConnectionWatch {
@@ -23,9 +18,9 @@ export class ConnectionWatch {
   }
 
   async #look(watch: symbol): Promise<void> {
-    const answer = await isConnected();
+    const answer = await ConnectionUtil.checkConnectivity(NO_DELAY);
     if (this.#watch !== watch) return;
-    this.tell(answer);
+    this.tell(answer === "true");
     this.#timer = setTimeout(() => void this.#look(watch), INTERVAL);
   }
 

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import {
   type CalendarMap,
   closeInfoBoxes,
@@ -47,7 +47,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
 
   /** Creates the map, or says why there is none. */
   async load(): Promise<void> {
-    if (!(await isConnected())) {
+    if (!(await findConnection())) {
       return this.#tell("Cannot connect to the internet, maps will have limited functionality.");
     }
     try {

@@ -1,17 +1,12 @@
 /** What a custom step needs before it goes to the org: a connection, and a session that has not run out. */
-import { isTrue, KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { translateWizard } from "#toolkit/core/texts";
-import { AT_ONCE, Facade } from "../nativeservice.ts";
+import { Facade, hasConnection, NO_DELAY } from "../nativeservice.ts";
 import type { UserInfo } from "../utils/colleagues.ts";
 import { failure, type StepFailure } from "./step-failure.ts";
 
 export async function requireConnection(): Promise<void> {
-  const answer = Facade.createConnectivityRequest().execute(AT_ONCE);
-  const isConnected = await withFallback(
-    answer.then(({ data }) => isTrue(data)),
-    () => false,
-  );
-  if (!isConnected) throw connectionLost();
+  if (!(await hasConnection(NO_DELAY))) throw connectionLost();
 }
 
 export function connectionLost(): StepFailure {

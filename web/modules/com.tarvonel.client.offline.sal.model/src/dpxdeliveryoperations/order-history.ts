@@ -1,11 +1,10 @@
 /** Earlier orders for the same machine or the same customer: those on the device, and those on the server. */
 
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, packageName, succeeds } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { AT_ONCE } from "../nativeservice.ts";
-import { getSyncManager } from "../utils/colleagues.ts";
+import { findConnection, getSyncManager } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/writing/column-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { queryLiteral } from "../utils/query-literal.ts";
@@ -51,15 +50,14 @@ function onlineHistory(field: string) {
     protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
       const id = currentIdOf(keyOf(woRecord, packageName(field)));
       if (!id || isLocalId(id)) return []; // the server has no orders for a record that it doesn't know
-      const manager = getSyncManager()!;
-      if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
+      if (!(await findConnection())) return { isSuccess: false, isConnectivityError: true };
       const isClosed = `${packageName("Order_Status__c")} = 'Closed'`;
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(creationOf(woRecord)).toISOString()}`;
       const orders = `${(await columnsOfOrders()).join(", ")} FROM ${packageName("Service_Order__c")}`;
       const where = [isClosed, isSame, isEarlier].join(" AND ");
       const query = `SELECT ${orders} WHERE ${where} ORDER BY Name DESC LIMIT 50`;
-      const { data } = await manager.getServerRecords({ query });
+      const { data } = await getSyncManager()!.getServerRecords({ query });
       const found = data.done ? (data.records as unknown as ClosedOrder[]) : [];
       return found.map((order) => ({ ...rowOf(order), online: "true" }));
     }

@@ -20,12 +20,6 @@ const sessionRequests = {
   ExitRequest: plainRequest("EXIT"),
 };
 
-/**
- * Checks the connection without a delay. A longer delay makes the answer more reliable, but is too long for a technician
- * who has tapped a button and waits.
- */
-export const AT_ONCE = { delay: 1 };
-
 export interface SessionRequests extends RequestsOf<typeof sessionRequests> {}
 
 export interface LoginInfo {

@@ -3,12 +3,12 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { getSyncManager } from "../utils/colleagues.ts";
+import { findConnection, getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
 import { literally, matchesPattern } from "../utils/text-patterns.ts";
 import type { Failure, ProductDocument } from "./requests.ts";
-import { answerOf, isConnected } from "./server.ts";
+import { answerOf } from "./server.ts";
 
 type Search = "TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS" | "TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL";
 type All = "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS";
@@ -27,7 +27,7 @@ abstract class FindDocuments extends Operation<Search> {
   protected abstract find(request: Ask<Search>): Outcome<{ isSuccess: true; data: Found }>;
 
   protected override async perform(request: Ask<Search>): Promise<Answer<Search>> {
-    if (!(await isConnected())) return OFFLINE;
+    if (!(await findConnection())) return OFFLINE;
     const answer = await answerOf(this.find(request));
     if (!answer.isSuccess) return { ...answer, isConnectivityError: false };
     const { records } = answer.data;
@@ -82,7 +82,7 @@ export class GetAllDocuments extends Operation<All> {
 
 export class DownloadDocumentOnDemand extends Operation<Download> {
   protected override async perform(request: Ask<Download>): Promise<Answer<Download>> {
-    if (!(await isConnected())) return OFFLINE;
+    if (!(await findConnection())) return OFFLINE;
     return answerOf(getSyncManager()!.downloadDocumentOnDemand({ data: request }));
   }
 

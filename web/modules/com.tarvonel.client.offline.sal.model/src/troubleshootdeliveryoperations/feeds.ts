@@ -3,11 +3,11 @@ import { KLOR, type Outcome, succeeds } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { FeedInfoParser } from "../sfchatterfeedutils/feed-info-parser.ts";
 import type { Feed, RawFeed } from "../sfchatterfeedutils/feeds.ts";
-import { getSyncManager } from "../utils/colleagues.ts";
+import { findConnection, getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { deleteFrom, insertInto, selectFrom } from "../utils/statements.ts";
 import type { FeedReply } from "./requests.ts";
-import { answerOf, isConnected } from "./server.ts";
+import { answerOf } from "./server.ts";
 
 type Reading = "TROUBLESHOOTDELIVERY.GET_FEED_INFO";
 type Writing = "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO";
@@ -15,7 +15,7 @@ type Writing = "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO";
 export class GetFeedInfo extends Operation<Reading> {
   protected override async perform(request: Ask<Reading>): Promise<FeedReply> {
     const { recordId } = request;
-    if (!(await isConnected())) return lastFeed(recordId);
+    if (!(await findConnection())) return lastFeed(recordId);
     const answer = await answerOf(getSyncManager()!.getFeedInfo({ data: request }));
     if (!answer.isSuccess) return withLastFeed(answer, recordId);
     const feedJSON = JSON.stringify(answer.data);
@@ -34,7 +34,7 @@ export class GetFeedInfo extends Operation<Reading> {
 /** Sends what the technician has written. Without a connection, nothing is queued: they are told so, and keep their text. */
 export class SaveFeedInfo extends Operation<Writing> {
   protected override async perform(post: Ask<Writing>): Promise<Answer<Writing>> {
-    if (!(await isConnected())) return { isSuccess: false };
+    if (!(await findConnection())) return { isSuccess: false };
     return answerOf(getSyncManager()!.saveFeedInfo({ data: post }));
   }
 

@@ -4,7 +4,8 @@
  */
 import type { AbstractApplication } from "#lib/api";
 import type { Services } from "#lib/core";
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome, succeeds } from "#lib/utils";
+import { NO_DELAY } from "../nativeservice.ts";
 
 export interface Console extends AbstractApplication {
   getUserInfo?(): UserInfo;
@@ -83,6 +84,11 @@ export function getUserInfo(): UserInfo {
 
 export function getSyncManager(): Services["com.tarvonel.client.syncmanager"] | undefined {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+}
+
+/** Looks for a connection at this moment. If that has changed, the sync manager also tells all who follow it. */
+export function findConnection(): Outcome<boolean> {
+  return succeeds(getSyncManager()!.checkConnectivity({ delay: NO_DELAY }));
 }
 
 export function getTranslations(): Translations {

@@ -2,7 +2,11 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
-import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  Facade,
+  hasConnection,
+  type ServiceRequestError,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
@@ -21,7 +25,7 @@ import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attac
 import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { readConflicts, storeConflict } from "../sync-step/change-log.ts";
 import { askDevice, deleteFile, runSql } from "../sync-step/device-requests.ts";
-import { hasConnection, waitForConnection } from "../sync-step/server-requests.ts";
+import { waitForConnection } from "../sync-step/server-requests.ts";
 import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";

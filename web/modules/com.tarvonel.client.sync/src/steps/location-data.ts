@@ -1,12 +1,16 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  Facade,
+  hasConnection,
+  type ServiceRequestError,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deviceType } from "../sync-step/client-info.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
-import { askServer, hasConnection } from "../sync-step/server-requests.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import { readCache, writeCache } from "../sync-step/sync-times.ts";
 import { readUserInfo } from "../sync-step/user-info.ts";
 import { SyncStep } from "../sync-step.ts";

@@ -1,9 +1,8 @@
 import { News } from "#lib/api";
-import { KLOR, succeeds } from "#lib/utils";
-import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
+import { hasConnection, NO_DELAY } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { downloadFileOf } from "../sync-step/attachment-files.ts";
 import { SyncStep } from "../sync-step.ts";
-import { checkConnectivity } from "./connection.ts";
 import type { SyncService } from "./sync-service.ts";
 
 const PAUSE = 5000;
@@ -71,7 +70,7 @@ export class AttachmentsOnDemand {
   async #fetch(id: string): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; ) {
       if (this.#isGivenUp(id)) return false;
-      if (await succeeds(checkConnectivity(AT_ONCE))) {
+      if (await hasConnection(NO_DELAY)) {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
         const step = new SyncStep({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
         try {

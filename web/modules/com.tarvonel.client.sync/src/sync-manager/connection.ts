@@ -1,20 +1,13 @@
-import { Deferred, isTrue, type Outcome, succeeds } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Deferred, type Outcome } from "#lib/utils";
+import { hasConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 const EVERY = 5000;
 
 /** Resolves if the device reports a connection, and rejects otherwise. The device answers after the given delay. */
 export function checkConnectivity(params?: { delay?: number } | null): Outcome {
   const answer = new Deferred();
-  Facade.createConnectivityRequest()
-    .execute({ delay: params?.delay ?? 2000 })
-    .done(({ data }) => (isTrue(data) ? answer.resolve() : answer.reject()))
-    .fail(() => answer.reject());
+  hasConnection(params?.delay).done((isConnected) => (isConnected ? answer.resolve() : answer.reject()));
   return answer.promise();
-}
-
-export function isConnected(): Outcome<boolean> {
-  return succeeds(checkConnectivity());
 }
 
 /**

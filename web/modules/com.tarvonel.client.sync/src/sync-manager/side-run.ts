@@ -1,6 +1,6 @@
+import { hasConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { EventSink, RunState, StepGroup } from "../api.ts";
 import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
-import { isConnected } from "./connection.ts";
 
 export interface SideRunParameters {
   group: StepGroup;
@@ -53,7 +53,7 @@ export class SideRun {
 
   async #resumeWhenConnected(): Promise<void> {
     while (this.#phase === "paused") {
-      if (await isConnected()) this.resume();
+      if (await hasConnection()) this.resume();
     }
   }
 }

@@ -1,7 +1,7 @@
 /** Brings the files of records to the device, and keeps track of which are there. */
 import { KLOR, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Facade, hasConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
 import {
@@ -13,7 +13,7 @@ import { SQLSchema } from "../sqlschema.ts";
 import { tryToReadAll, tryToReadRecord } from "./described-records.ts";
 import { askDevice, deleteFile, runSql, trySql } from "./device-requests.ts";
 import { perStep } from "./per-step.ts";
-import { hasConnection, waitForConnection } from "./server-requests.ts";
+import { waitForConnection } from "./server-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { columnsOf, copyOf } from "./tables.ts";
 

@@ -3,6 +3,7 @@
  * callback, too. Our own code doesn't see these names: it calls the functions themselves.
  */
 import { Deferred, type Outcome } from "#lib/utils";
+import { hasConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { ServerReply, ServerRequest } from "../api.ts";
 import { toStoredTime, toStoredValues } from "../sqlschema.ts";
 import * as files from "./attachment-files.ts";
@@ -54,7 +55,7 @@ const METHODS: Record<string, Method> = {
   ),
   _initHTTPServiceRequestInternal: plain(server.sendUntilAnswered),
   _addClientInfo: plain(server.addClientInfo),
-  _checkConnectivity: calling(server.hasConnection),
+  _checkConnectivity: calling(() => hasConnection()),
   _serviceDataToObject: plain((_, reply: unknown) => serviceDataToObject(reply)),
   _getLogContext: plain(timeLogs.logContext),
   __addSyncTimeLog: plain(timeLogs.addTimeLog),

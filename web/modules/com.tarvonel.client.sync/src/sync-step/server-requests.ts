@@ -2,8 +2,12 @@
  * How a step asks the server. If the server keeps refusing a request, the request is given up, and the run ends as failed.
  * Without a connection, a request waits until there is one.
  */
-import { Deferred, isTrue, type Outcome } from "#lib/utils";
-import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Deferred, type Outcome } from "#lib/utils";
+import {
+  Facade,
+  hasConnection,
+  ServiceRequestError,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { pauses } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -110,16 +114,6 @@ export function askWhoIsSignedIn(step: SyncStep): Outcome<UserInfo | null> {
   const answer = step._getState("SIGNED_IN") ?? askServer<UserInfo>(step, { methodName: "getUserInfo", data });
   step._setState("SIGNED_IN", answer);
   return answer;
-}
-
-/** Whether the device reports a connection. */
-export async function hasConnection(): Promise<boolean> {
-  try {
-    const { data } = await Facade.createConnectivityRequest().execute();
-    return isTrue(data);
-  } catch {
-    return false;
-  }
 }
 
 export function addClientInfo(step: SyncStep, request: ServerRequest): void {

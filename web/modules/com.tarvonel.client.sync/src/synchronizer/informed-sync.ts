@@ -1,6 +1,6 @@
 import { Answer, KLOR, succeeds, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { AT_ONCE, Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Facade, type LoginInfo, NO_DELAY } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { applyDeviceLocale } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/device-locale";
 import type { SyncType } from "../api.ts";
@@ -70,7 +70,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
   async checkConnectivity(
     context?: unknown,
     callback?: (isConnected: boolean) => void,
-    delay = AT_ONCE.delay,
+    delay = NO_DELAY,
   ): Promise<boolean> {
     const isConnected = await succeeds(this.getSyncManager().checkConnectivity({ delay }));
     callback?.call(context, isConnected);

@@ -1,9 +1,10 @@
 import { Event } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { takeBackInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
@@ -226,7 +227,7 @@ export class HomeView extends View implements ToolActions {
 
   async #startPurge(): Promise<boolean> {
     const isOld = await this.#waitForServer(async () =>
-      (await isConnected()) ? isConfigurationOld(syncManager()) : undefined,
+      (await findConnection()) ? isConfigurationOld(syncManager()) : undefined,
     );
     if (!this.#isInView) return false;
     if (isOld === undefined) {
@@ -267,7 +268,7 @@ export class HomeView extends View implements ToolActions {
 
   async #startReset(): Promise<boolean> {
     if (!(await confirmReset(this.__application))) return false;
-    if (!(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
+    if (!(await this.#waitForServer(async () => (await findConnection()) || undefined))) return false;
     if (!this.#isInView) return false;
     await takeBackInExplorer();
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset

@@ -1,12 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { FeedItem } from "#modules/com.tarvonel.client.offline.sal.model/src/sfchatterfeedutils";
 import type {
   Failure,
   FeedReply,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { translateSearchWords } from "#toolkit/core/texts";
 import type { Button, Model } from "#toolkit/toolkit";
@@ -110,7 +110,7 @@ export abstract class FeedView extends View {
   }
 
   async checkConnectivity(): Promise<void> {
-    if (await isConnected()) this.enableTroubleShootFeatures();
+    if (await findConnection()) this.enableTroubleShootFeatures();
     else this.disableTroubleShootFeatures();
   }
 

@@ -1,7 +1,7 @@
-import { KLOR, succeeds } from "#lib/utils";
-import { AT_ONCE, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { translateWords } from "#toolkit/core/texts";
 import { type CalendarMap, clearMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
@@ -55,7 +55,7 @@ export class DayPlot {
   }
 
   async #draw(orders: CalendarEventRecord[]): Promise<void> {
-    const isConnected = await succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
+    const isConnected = await findConnection();
     if (this.#isOver) return;
     if (!isConnected || !this.map.api) this.map.lastDate = null; // the map is drawn again when it is next shown
     if (isConnected && !this.map.api) return;

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { AT_ONCE, Facade } from "../../nativeservice.ts";
+import { Facade, hasConnection, NO_DELAY } from "../../nativeservice.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { refusalIn } from "../../utils/refusal-in.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
@@ -25,8 +25,7 @@ export async function searchServer(
   filters: Filters,
 ): Promise<FoundRow[] | undefined> {
   try {
-    const { data: isConnected } = await Facade.createConnectivityRequest().execute(AT_ONCE);
-    if (String(isConnected).toLowerCase() !== "true") return undefined;
+    if (!(await hasConnection(NO_DELAY))) return undefined;
     noteFilters(filters);
     const lookupRequest = await requestFor(question, search, filters);
     const { data } = await Facade.createHTTPRequest().execute<Reply>({
