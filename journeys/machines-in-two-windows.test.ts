@@ -94,10 +94,12 @@ async function syncExplorer(explorer: Page): Promise<void> {
 it("sends by itself what was corrected in the explorer's own window, and says in the tools what still waits there", async () => {
   const { device, page, openExplorer, there, here, office, locks } = await openBoth();
   const explorer = await openExplorer();
+  await page.getByRole("button", { name: "Tools" }).first().click();
+  await page.getByRole("button", { name: "Sync Data Now" }).waitFor();
   device.container.switches.noNetwork = true;
   await typeInExplorer(explorer, "Filler A");
   await expect.poll(here).toBe("Filler A");
-  await page.getByRole("button", { name: "Tools" }).first().click();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus"))); // the technician comes back to this window
   const line = page.getByText("1 machine changed in Gearlens hasn't been sent yet. Open Gearlens to send it");
   await line.waitFor();
   await explorer.close();

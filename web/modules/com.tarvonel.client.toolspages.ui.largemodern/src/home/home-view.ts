@@ -84,6 +84,8 @@ export class HomeView extends View implements ToolActions {
     );
     this.bind(manager, "SYNC_EVENT_REQUEST_COMPLETED_IMPL", completeLogRow);
     this.bind(manager, "SYNC_ATTACHMENTS_STOPPED", () => this.onShow());
+    // the technician may come from the explorer's window
+    window.addEventListener("focus", () => void this.#status?.showExplorer(), { signal: this.__lifetime });
   }
 
   override ready(): void {
@@ -143,7 +145,7 @@ export class HomeView extends View implements ToolActions {
 
   /** Called again and again while the tools are shown. */
   #onConnection(isOnline: boolean): void {
-    if (KLOR.getClient().isLaptop()) void this.#status?.showExplorer();
+    this.#status?.followExplorer();
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
       // explains why the buttons are disabled

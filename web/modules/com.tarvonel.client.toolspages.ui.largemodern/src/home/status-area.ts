@@ -39,13 +39,19 @@ export class StatusArea {
     }
     for (const kind of KINDS) void this.#showRun(kind, isRunning);
     void this.#showQueue();
+    void this.showExplorer();
   }
 
-  /** A laptop's explorer runs in a window of its own, and may send its changes at any moment. */
+  /** Shows how many changes wait in a laptop's explorer, which runs in a window of its own. */
   async showExplorer(): Promise<void> {
     const text = await tellOfExplorer(this.#engine.getEventBus());
     this.#write("unsentInExplorer", text);
     this.sections.down("#unsentInExplorer")?.setHidden(!text);
+  }
+
+  /** The explorer may send at any moment what waits there. */
+  followExplorer(): void {
+    if (this.sections.down("#unsentInExplorer")?.isHidden() === false) void this.showExplorer();
   }
 
   showDataTitle(isRunning: boolean): void {
