@@ -149,7 +149,10 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return KLOR.getCurrentApplication<ShellApplication>()!;
   }
 
-  /** Whether this is the current screen. It stops being so as soon as another one is opened, even before that is drawn. */
+  /**
+   * Whether this is the current screen. It stops being so as soon as another one is opened, even before that is drawn. Work that
+   * would close the screen asks this after each wait: on another one, the technician may be typing.
+   */
   get __isCurrent(): boolean {
     return this.__application.getCurrentView() === (this as unknown as View);
   }

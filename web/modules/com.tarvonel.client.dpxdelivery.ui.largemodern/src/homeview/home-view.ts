@@ -103,7 +103,7 @@ export class HomeView extends RecordHome {
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
     this.__showInfo({ centerItem: isInConflict ? title() : undefined });
     // conflicts that are already resolved are sent with the next sync
-    if (conflicts.every(({ override_flag }) => override_flag) || !this.__isShown) return;
+    if (conflicts.every(({ override_flag }) => override_flag) || !this.__isCurrent) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
     KLOR.Msg.toast({ text: translatePageWords(text) });
   }
@@ -112,7 +112,7 @@ export class HomeView extends RecordHome {
     this.blockApplication();
     const conflict = await findConflict(this.getRecord()!.Id);
     this.unblockApplication();
-    if (!this.__isShown) return;
+    if (!this.__isCurrent) return;
     if (conflict) openConflict(conflict, { showViewInfo: false });
     else void this.__checkConflictStatus();
   }

@@ -164,14 +164,6 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
-  /**
-   * Whether the technician is still on this screen. On another one they may be typing, so nothing may start that would close
-   * it.
-   */
-  get #isInView(): boolean {
-    return this.__isCurrent;
-  }
-
   #refreshSoon(): void {
     setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }
@@ -231,7 +223,7 @@ export class HomeView extends View implements ToolActions {
     const isOld = await this.#waitForServer(async () =>
       (await findConnection()) ? isConfigurationOld(syncManager()) : undefined,
     );
-    if (!this.#isInView) return false;
+    if (!this.__isCurrent) return false;
     if (isOld === undefined) {
       storeOutcome("PURGE", "No Connectivity");
       this.#refreshSoon();
@@ -271,7 +263,7 @@ export class HomeView extends View implements ToolActions {
   async #startReset(): Promise<boolean> {
     if (!(await confirmReset(this.__application))) return false;
     if (!(await this.#waitForServer(async () => (await findConnection()) || undefined))) return false;
-    if (!this.#isInView) return false;
+    if (!this.__isCurrent) return false;
     await takeBackInExplorer();
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.goToResetSyncPage();
@@ -292,7 +284,7 @@ export class HomeView extends View implements ToolActions {
   async #waitForServer<Answer>(ask: () => Promise<Answer | undefined>): Promise<Answer | undefined> {
     for (;;) {
       const answer = await this.#wait(ask);
-      if (answer !== undefined || !this.#isInView) return answer;
+      if (answer !== undefined || !this.__isCurrent) return answer;
       if (await confirmRetry()) continue;
       this.__application.getSyncImpl()?.connectionErrorCancel();
       return undefined;
@@ -307,7 +299,7 @@ export class HomeView extends View implements ToolActions {
     if (running && running !== type) {
       this.#closeProgress();
       await syncEnds();
-      if (this.#isInView) await this.#performBoxed(type);
+      if (this.__isCurrent) await this.#performBoxed(type);
       return;
     }
     if (running) this.#openProgress(type); // another sync has ended just before, and has closed the box

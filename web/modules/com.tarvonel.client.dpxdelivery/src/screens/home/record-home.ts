@@ -122,10 +122,6 @@ export abstract class RecordHome extends TransactionView {
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
   }
 
-  protected get __isShown(): boolean {
-    return this.__isCurrent;
-  }
-
   // What can be done
 
   async #findWizards(): Promise<void> {
