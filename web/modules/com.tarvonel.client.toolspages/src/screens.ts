@@ -1,4 +1,5 @@
 /** The common parts of the tools' screens on tablets and phones. */
+export * from "./screens/after-syncs.ts";
 export * from "./screens/confirmation.ts";
 export * from "./screens/conflict-detail-view.ts";
 export * from "./screens/conflict-list-view.ts";

@@ -6,7 +6,6 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { findConnection } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { takeBackInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
-import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/synchronizer/configuration-age";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/synchronizer/progress-box";
@@ -18,7 +17,9 @@ import {
   formatErrorTime,
   isLocationOn,
   mayInterruptSync,
+  refreshSoon,
   showConsent,
+  startInTurn,
   storeConsent,
   storeOutcome,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
@@ -50,8 +51,6 @@ const ACTIONS = [
   "resetAppButton",
   "srSyncButton",
 ];
-/** Milliseconds that the sync manager needs after a sync to finish its own work. */
-const SETTLED = 1000;
 
 /** The tools: every sync with its state, conflicts, reset, about, location consent and sign-out. */
 export class HomeView extends View implements ToolActions {
@@ -164,10 +163,6 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
-  #refreshSoon(): void {
-    setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
-  }
-
   async startSync(type: SyncType): Promise<void> {
     return this.#decide(() => this.#start(type));
   }
@@ -215,7 +210,7 @@ export class HomeView extends View implements ToolActions {
 
   async #startConfigSync(): Promise<boolean> {
     const isConfirmed = await confirmConfigSync();
-    if (isConfirmed) void this.#performBoxed("CONFIG");
+    if (isConfirmed) void this.#startBoxed("CONFIG");
     return isConfirmed;
   }
 
@@ -226,14 +221,14 @@ export class HomeView extends View implements ToolActions {
     if (!this.__isCurrent) return false;
     if (isOld === undefined) {
       storeOutcome("PURGE", "No Connectivity");
-      this.#refreshSoon();
+      refreshSoon(this);
       return false;
     }
     if (isOld) return this.#offerConfigSync();
     const itemId = "toolsSyncWindowPurge";
     if (this.__application.checkForMessageId(itemId)) return false;
     const isConfirmed = await confirmPurge(itemId);
-    if (isConfirmed) void this.#performBoxed("PURGE");
+    if (isConfirmed) void this.#startBoxed("PURGE");
     return isConfirmed;
   }
 
@@ -252,7 +247,7 @@ export class HomeView extends View implements ToolActions {
     const itemId = "configOutOfDateWindow";
     if (this.__application.checkForMessageId(itemId)) return false;
     const isConfirmed = await confirmUpdate(itemId);
-    if (isConfirmed) void this.#performBoxed("CONFIG");
+    if (isConfirmed) void this.#startBoxed("CONFIG");
     else {
       await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
       await this.#status?.showBadges();
@@ -291,19 +286,15 @@ export class HomeView extends View implements ToolActions {
     }
   }
 
-  /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
-  async #performBoxed(type: "CONFIG" | "PURGE"): Promise<void> {
-    this.#openProgress(type);
-    await this.#perform(type);
-    const running = syncManager().getSyncType();
-    if (running && running !== type) {
-      this.#closeProgress();
-      await syncEnds();
-      if (this.__isCurrent) await this.#performBoxed(type);
-      return;
-    }
-    if (running) this.#openProgress(type); // another sync has ended just before, and has closed the box
-    this.#progress?.showProgress({});
+  async #startBoxed(type: "CONFIG" | "PURGE"): Promise<void> {
+    const start = async () => {
+      this.#openProgress(type);
+      await this.#perform(type);
+      // another sync may have ended just before, and has closed the box
+      if (syncManager().getSyncType() === type) this.#openProgress(type);
+      this.#progress?.showProgress({});
+    };
+    await startInTurn(this, type, start, () => this.#closeProgress());
   }
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
@@ -327,7 +318,7 @@ export class HomeView extends View implements ToolActions {
     storeOutcome(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
     this.__application.getSyncImpl()?.stopSync?.();
-    this.#refreshSoon(); // if the sync was still looking for a connection, no event says that it has stopped
+    refreshSoon(this); // if the sync was still looking for a connection, no event says that it has stopped
   }
 
   #onSyncStarted(): void {
@@ -344,8 +335,8 @@ export class HomeView extends View implements ToolActions {
     const hasSucceeded = this.#hasSucceeded;
     this.#hasSucceeded = false;
     if (hasSucceeded && (type === "PURGE" || type === "CONFIG")) this.#announceEnd(type);
-    if (type === "CONFIG") setTimeout(() => this.isDestroyed || this.ready(), SETTLED);
-    else this.#refreshSoon();
+    if (type === "CONFIG") refreshSoon(this, () => this.ready());
+    else refreshSoon(this);
   }
 
   #announceEnd(type: "PURGE" | "CONFIG"): void {
@@ -359,7 +350,7 @@ export class HomeView extends View implements ToolActions {
   #onCanceled(): void {
     this.enableButtons();
     this.#closeProgress();
-    this.#refreshSoon();
+    refreshSoon(this);
   }
 
   goToSyncConflictPage(): void {

@@ -2,10 +2,10 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
+import { refreshSoon, startInTurn } from "./after-syncs.ts";
 import { displayDate } from "./display-date.ts";
 import { lastRunOf, type Outcome, type RunKind } from "./last-run.ts";
 import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
@@ -28,8 +28,6 @@ const OUTCOMES: Partial<Record<Outcome, Text>> = {
 const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
 const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
 const CONFLICTS: Text = ["IPAD006_TAG134", "{{conflictCount}} Sync issues need your attention (view)"];
-/** Milliseconds that the sync manager needs after a sync to finish its own work. */
-const SETTLED = 1000;
 
 /** All syncs on one screen: three cards with the last run of each kind, and four buttons. */
 export abstract class SyncHomeView extends View {
@@ -133,19 +131,11 @@ export abstract class SyncHomeView extends View {
         { text: translate(...start), itemId: "START", cls: type === "INITIAL" ? "x-danger-button" : "x-main-button" },
       ],
     });
-    if (answer === "START") void this.#startLongRun(type);
-    else this.enableButtons();
-  }
-
-  /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
-  async #startLongRun(type: LongRun): Promise<void> {
-    await this.__synchronizer.performSync(type);
-    const manager = syncManager();
-    if (!manager.getIsRunning() || manager.getSyncType() === type) return;
-    await syncEnds();
-    if (!this.__isCurrent) return;
-    this.disableButtons();
-    await this.#startLongRun(type);
+    if (answer !== "START") return this.enableButtons();
+    void startInTurn(this, type, async () => {
+      this.disableButtons();
+      await this.__synchronizer.performSync(type);
+    });
   }
 
   async #startDataSync(): Promise<void> {
@@ -178,7 +168,7 @@ export abstract class SyncHomeView extends View {
   /** If the event names no type, no run has ended, and there is nothing new to show. */
   #onSyncStopped(type?: string): void {
     this.enableButtons();
-    if (type) setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
+    if (type) refreshSoon(this);
   }
 
   disableButtons(): void {
