@@ -56,7 +56,7 @@ export class SyncStep extends BaseObject {
   readonly __onConnectionWarning: Report<"onConnectionWarning">;
   readonly __onConnectionLoss: Report<"onConnectionLoss">;
   readonly __onStarted: () => void;
-  readonly __onCompleted: () => void;
+  __onCompleted: () => void;
 
   __serviceRequestCount = 0;
   __stopped = false;
@@ -89,7 +89,8 @@ export class SyncStep extends BaseObject {
     this.__onRequestCompleted = reportTo(parameters.onRequestCompleted);
     this.__onConnectionWarning = reportTo(parameters.onConnectionWarning);
     this.__onConnectionLoss = reportTo(parameters.onConnectionLoss);
-    this.__onCompleted = reportTo(parameters.onCompleted);
+    const reportEnd = reportTo(parameters.onCompleted);
+    this.__onCompleted = () => this.__stopped || reportEnd();
     this.__onStarted = reportTo(parameters.onStarted);
     this.__onStarted();
   }
@@ -127,7 +128,7 @@ export class SyncStep extends BaseObject {
 
   /** Reports the end of the step, unless something is still outstanding. */
   complete(): void {
-    if (this.__serviceRequestCount > 0 || this.__finallyComplete || this.__stopped) return;
+    if (this.__serviceRequestCount > 0 || this.__finallyComplete) return;
     this.__finallyComplete = true;
     this.__onCompleted();
   }
@@ -149,6 +150,18 @@ export class SyncStep extends BaseObject {
     return KLOR.Deferred.of(work)
       .always(() => this._complete())
       .promise();
+  }
+
+  /**
+   * Lets the step work after its end, which isn't reported again. Resolves when nothing is outstanding any more. As an `async`
+   * method it would count itself, and wait for ever.
+   */
+  __workAgain(work: () => Promise<unknown>): Promise<unknown> {
+    this._cleanUp();
+    const end = new Promise<void>((done) => {
+      this.__onCompleted = done;
+    });
+    return Promise.all([this.__track(work()).done(() => this.complete()), end]);
   }
 
   /** Ends the run on its last step. */

@@ -19,7 +19,7 @@ import type { SyncStep } from "../sync-step.ts";
 import { type Page, pageOf, startOfNext } from "./answer-pages.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { requestWith, type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
-import { letHandle, sendForOthers } from "./requests-of-others.ts";
+import { sendForOthers } from "./requests-of-others.ts";
 import { UPLOAD_PARTS, type UploadBody } from "./run-state.ts";
 import { goesAgain, type Turn, whenSent } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
@@ -231,7 +231,7 @@ export class OneCallSync extends UploadStep {
       this.#running.add(step);
       try {
         step.__sentIds = idsOf(uploads.filter(({ part }) => part === key));
-        await letHandle(step, this.#contentFor(key, content, step));
+        await step.__workAgain(async () => step.responseHandler(this.#contentFor(key, content, step)));
       } finally {
         this.#running.delete(step);
         this.__logger.info(`Event completion: ${step.getName()}`);

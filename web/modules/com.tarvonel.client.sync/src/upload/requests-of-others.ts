@@ -51,8 +51,9 @@ export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, 
     for (const { part, responders } of stored) {
       for (const responder of responders) {
         if (!page[part] || step.__stopped) continue;
+        const handle = async () => responder.responseHandler?.(page[part]);
         if (responder instanceof SyncStep) running.add(responder);
-        const work = withPatience(letHandle(responder, page[part]));
+        const work = withPatience(responder instanceof SyncStep ? responder.__workAgain(handle) : handle());
         await work.catch((error: unknown) => step.__failInTheEnd(error, nameOf(responder)));
         if (responder instanceof SyncStep) running.delete(responder);
       }
@@ -89,18 +90,4 @@ function takeStored(step: SyncStep, part: UploadPart) {
   });
   const responders = stored.flatMap(({ syncEvent }) => syncEvent ?? []);
   return { entries, responders: [...new Set(responders)] };
-}
-
-/** Also waits until everything that the responder has counted is done. */
-export async function letHandle(responder: ForeignResponder, content: unknown): Promise<void> {
-  if (!(responder instanceof SyncStep)) return void (await responder.responseHandler?.(content));
-  responder._cleanUp();
-  responder.complete = () => undefined; // its end has been reported long ago
-  await responder.responseHandler?.(content);
-  await new Promise<void>((done) => {
-    responder.complete = () => {
-      if (responder.__serviceRequestCount === 0) done();
-    };
-    responder.complete();
-  });
 }
