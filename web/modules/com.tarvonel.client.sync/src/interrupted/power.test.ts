@@ -1,4 +1,4 @@
 // takes a minute or more
-import { interruptSyncs } from "./interrupt.ts";
+import { interruptSyncs } from "../testing/interrupt.ts";
 
 interruptSyncs("the power goes");

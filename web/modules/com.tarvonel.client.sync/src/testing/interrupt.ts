@@ -4,7 +4,7 @@ import { beforeAll, expect, it, vi } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
-import { startDevice } from "../testing/start-device.ts";
+import { startDevice } from "./start-device.ts";
 
 /** How often a sync is interrupted, spread evenly over its requests to the container and to the server. */
 const PLACES = 20;
