@@ -157,7 +157,8 @@ it("plans a new event, which the office hears of", async () => {
     const now = new Date();
     return (new Date(now).setDate(now.getDate() + 1) - now.getTime()) / 60_000; // the clocks may change on that day
   });
-  expect(await atOffice("Night watch")).toEqual([aDay]);
+  const [duration] = await atOffice("Night watch");
+  expect([aDay, aDay + 1]).toContain(duration); // a minute may have passed between the two choices
 });
 
 it("says when the org has no page for new events", async () => {

@@ -55,11 +55,7 @@ export class Revocations {
   }
 
   #keep(): void {
-    try {
-      if (Object.keys(this.#left).length > 0) this.store.write(this.#left);
-      else this.store.remove();
-    } catch {
-      // if the disk is full, only this run tells the org
-    }
+    if (Object.keys(this.#left).length > 0) this.store.writeIfPossible(this.#left);
+    else this.store.remove();
   }
 }

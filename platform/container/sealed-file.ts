@@ -33,6 +33,15 @@ export class SealedFile<T> {
     writeDurably(this.file, Buffer.concat([nonce, cipher.getAuthTag(), text]));
   }
 
+  /** For what the container also remembers by itself: if the disk is full, only its next run lacks the value. */
+  writeIfPossible(value: T): void {
+    try {
+      this.write(value);
+    } catch {
+      // the technician goes on
+    }
+  }
+
   remove(): void {
     rmSync(this.file, { force: true });
   }

@@ -129,11 +129,7 @@ export class Session {
 
   #keep(session: SignedIn): void {
     this.#current = session;
-    try {
-      this.store.write(session);
-    } catch {
-      // if the disk is full, the session lasts only until this run ends
-    }
+    this.store.writeIfPossible(session);
   }
 }
 

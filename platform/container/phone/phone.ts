@@ -77,7 +77,7 @@ export class Phone implements Host {
       const { refresh_token: earlier } = this.#signIn.tokens;
       this.#signIn.tokens = this.#latest = tokens;
       this.#owner = owner;
-      this.#lastOwner.write(owner);
+      this.#lastOwner.writeIfPossible(owner);
       // a page that is open may be storing the earlier tokens
       if (this.shared.pages.size === 0) this.#drop(earlier);
     } finally {

@@ -18,7 +18,9 @@ it("offers every document also where an office has more than the screen has room
       ProcessID__c: `process ${index}`,
     }),
   );
-  const chosen = chooseDocument({ getRoot: () => ({ availableActions }) } as unknown as TappedStep);
+  const getDeliveryEngine = () => ({ translate: (tag: string) => tag });
+  const chosen = chooseDocument({ getRoot: () => ({ availableActions, getDeliveryEngine }) } as unknown as TappedStep);
+  await expect.element(page.getByRole("button", { name: "Cancel" })).toBeVisible();
   await page.getByRole("button", { name: "customer 19" }).click();
   expect(await chosen).toBe("process 19");
 });

@@ -1,4 +1,5 @@
 import { escapeMarkup, packageField } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { getConsole } from "../utils/colleagues.ts";
 import type { TappedStep } from "./tapped-step.ts";
 
@@ -11,7 +12,11 @@ declare module "#lib/utils" {
 /** Returns the server's id of the chosen document's process, or nothing if the technician cancels. */
 export function chooseDocument(step: TappedStep): Promise<string | undefined> {
   const root = step.getRoot();
-  const translate = (tag: string) => root.getDeliveryEngine?.().translate(tag) ?? tag;
+  /** Our engine has no texts of its own, and returns the tag. */
+  const textOf = (tag: string, english: string) => {
+    const text = root.getDeliveryEngine?.().translate(tag);
+    return text && text !== tag ? text : translateWords(english);
+  };
   const documents = (root.availableActions ?? []).filter(
     (each) => packageField(each, "Purpose__c") === "OUTPUT DOCUMENT",
   );
@@ -25,9 +30,9 @@ export function chooseDocument(step: TappedStep): Promise<string | undefined> {
       .getApplicationMessageUIHandler()
       .showMessage({
         type: "QUESTION",
-        title: translate("CONF016_TAG113"),
-        text: documents.length === 0 ? translate("CONF016_TAG115") : "",
-        buttons: [...buttons, { itemId: "", text: translate("CONF016_TAG032") }],
+        title: textOf("CONF016_TAG113", "Choose a document"),
+        text: documents.length === 0 ? textOf("CONF016_TAG115", "The office has no documents for this.") : "",
+        buttons: [...buttons, { itemId: "", text: textOf("CONF016_TAG032", "Cancel") }],
         handler: (buttonId) => resolve(packageField(documents[Number(buttonId || -1)], "ProcessID__c")),
         backAnswers: true,
       }),
