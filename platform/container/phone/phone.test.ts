@@ -186,7 +186,7 @@ it("cuts the page off with the device, and tells it of the back key", async () =
 
   await stage.page.evaluate(() => document.addEventListener("backbutton", () => messages.push("back")));
   const scan = call("BarcodeScanner", "scan");
-  await stage.page.getByText("Type the code").waitFor();
+  await stage.page.getByText("Geben Sie den Code ein").waitFor();
   stage.container.pressBack(); // closes only the scanner
   await scan;
   expect(await stage.page.evaluate(() => messages.includes("back"))).toBe(false);
