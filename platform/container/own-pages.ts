@@ -1,5 +1,7 @@
 // The few pages that the container itself shows: during the sign-in, and when something keeps the technician out.
+import { inLanguage, spokenIn, type Words } from "#container/words";
 
+const LOOK = '<link rel="stylesheet" href="/start.css">';
 /** For the start page, a file that can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
 const LOOK_OF_FILE = `<style>
       body { background: #e7ebf0 }
@@ -23,7 +25,7 @@ export function startPage(origin: string, secret: string): string {
       document.forms[0].page.value = location.hash.slice(1);
       document.forms[0].submit();
     </script>`,
-    LOOK_OF_FILE,
+    { look: LOOK_OF_FILE },
   );
 }
 
@@ -43,71 +45,72 @@ export function enteredPage(secret: string, path: string): string {
 }
 
 /** Shown in place of the page that was asked for. Its link tries that page again. */
-export function noConnectionPage(): string {
-  return page(
-    "No connection",
-    `<main class="klor-notice">
-      <h1>No connection</h1>
-      <p>You need a connection to sign in. Please try again once the network is restored.</p>
-      <a href="">Try again</a>
-    </main>`,
-  );
+export function noConnectionPage(language: string): string {
+  return notice(language, "No connection", (say) => {
+    const text = say("You need a connection to sign in. Please try again once the network is restored.");
+    return `<p>${text}</p><a href="">${say("Try again")}</a>`;
+  });
 }
 
 /** Shown in place of the application if it was updated on the disk while the older version is running. */
-export function replacedPage(): string {
-  return page(
-    "Updated",
-    `<main class="klor-notice">
-      <h1>The application was updated</h1>
-      <p>Its older state is still running. Nothing is lost: please end it, and start the application again.</p>
-    </main>`,
-  );
+export function replacedPage(language: string): string {
+  return notice(language, "The application was updated", (say) => {
+    const text = "Its older state is still running. Nothing is lost: please end it, and start the application again.";
+    return `<p>${say(text)}</p>`;
+  });
 }
 
 /** Shown in place of the application when its data can't be read. */
-export function damagedPage(): string {
-  return page(
-    "Damaged data",
-    `<main class="klor-notice">
-      <h1>The data on this device is damaged</h1>
-      <p>What you haven't sent yet is in it. If trying again doesn't help, you can put the data aside and begin anew with a
-        first sync, for which you need a connection. Nothing is deleted: the damaged data stays on this device, in a folder
-        of its own, from which your administrator may save your work.</p>
-      <a href="">Try again</a>
-      <button>Put aside and begin anew</button>
-    </main>
-    <script>
-      document.querySelector("button").onclick = async () => {
-        const headers = { "X-Secret": localStorage.getItem("secret") };
-        await fetch("/put-aside" + location.pathname, { method: "POST", headers });
-        location.reload();
-      };
-    </script>`,
-  );
+export function damagedPage(language: string): string {
+  return notice(language, "The data on this device is damaged", (say) => {
+    const texts = [
+      say("What you haven't sent yet is in it."),
+      say(
+        "If trying again doesn't help, you can put the data aside and begin anew with a first sync, for which you need a connection.",
+      ),
+      say(
+        "Nothing is deleted: the damaged data stays on this device, in a folder of its own, from which your administrator may save your work.",
+      ),
+    ];
+    return `<p>${texts.join(" ")}</p>
+      <a href="">${say("Try again")}</a>
+      <button>${say("Put aside and begin anew")}</button>
+      <script>
+        document.querySelector("button").onclick = async () => {
+          const headers = { "X-Secret": localStorage.getItem("secret") };
+          await fetch("/put-aside" + location.pathname, { method: "POST", headers });
+          location.reload();
+        };
+      </script>`;
+  });
 }
 
 /** `reason` is the org's own text, which the technician can pass on to the office. */
-export function signInFailedPage(reason = "The server did not finish the sign-in. Please try again."): string {
-  return page(
-    "Sign-in failed",
-    `<main class="klor-notice">
-      <h1>You are not signed in</h1>
-      <p>${asText(reason)}</p>
-      <a href="/">Try again</a>
-    </main>`,
-  );
+export function signInFailedPage(language: string, reason?: string): string {
+  return notice(language, "You are not signed in", (say) => {
+    const text = reason ?? say("The server did not finish the sign-in. Please try again.");
+    return `<p>${asText(text)}</p><a href="/">${say("Try again")}</a>`;
+  });
 }
 
 /** Its link leads to a login page, since the start page would open the colleague's work. */
-export function occupiedPage(colleague: string): string {
+export function occupiedPage(language: string, colleague: string): string {
+  return notice(language, "You are not signed in", (say) => {
+    const text = say("{{colleague}} works on this device, and has to sign out or close the application first.");
+    return `<p>${asText(text.replace("{{colleague}}", () => colleague))}</p><a href="/sign-in">${say("Try again")}</a>`;
+  });
+}
+
+/** `write` gets a function that says a text in the language of the device. */
+function notice(language: string, heading: Words, write: (say: (text: Words) => string) => string): string {
+  const say = (text: Words) => inLanguage(language, text);
   return page(
-    "Somebody works here",
+    say(heading),
     `<main class="klor-notice">
-      <h1>You are not signed in</h1>
-      <p>${asText(colleague)} works on this device, and has to sign out or close the application first.</p>
-      <a href="/sign-in">Try again</a>
+      <h1>${say(heading)}</h1>
+      ${write(say)}
     </main>`,
+    { language },
   );
 }
 
@@ -115,9 +118,9 @@ function asText(text: string): string {
   return text.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-function page(title: string, body: string, look = '<link rel="stylesheet" href="/start.css">'): string {
+function page(title: string, body: string, { look = LOOK, language = "" } = {}): string {
   return `<!doctype html>
-<html lang="en">
+<html lang="${spokenIn(language)}">
   <head>
     <meta charset="utf-8">
     <meta name="viewport" content="width=device-width">

@@ -1,5 +1,6 @@
 import type { Region } from "#container/globalization";
 import { type FromContainer, type FromPage, frame, type Questions } from "#container/page/wire";
+import type { Words } from "#container/words";
 
 export interface Socket {
   send(text: Uint8Array, options: { binary: false }): void;
@@ -53,7 +54,7 @@ export class Page implements Region {
   }
 
   /** Resolves when the technician has read the text, or the page has gone. */
-  async tell(text: string): Promise<void> {
+  async tell(text: Words): Promise<void> {
     const gone = new Promise((resolve) => this.life.addEventListener("abort", resolve));
     await Promise.race([gone, this.ask("alert", text)]);
   }

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import type { IncomingHttpHeaders } from "node:http";
 import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import fastifyStatic from "@fastify/static";
@@ -137,11 +138,12 @@ function guard(
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
     if (!APPLICATION_PAGE.test(url)) return;
     // pages of a newer build ask for things that this container can't do
-    if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage());
+    if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage(languageOf(headers)));
     if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
     // a page inside another one can't start over: the outer page would go on without its data
     const isWindow = method === "GET" && (headers["sec-fetch-dest"] ?? "document") === "document";
-    if (isWindow && host.workspaceAt(pathOf(url)).takeDamage()) return reply.type(HTML).send(damagedPage());
+    if (isWindow && host.workspaceAt(pathOf(url)).takeDamage())
+      return reply.type(HTML).send(damagedPage(languageOf(headers)));
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
@@ -157,9 +159,13 @@ async function leadToLogin(
   destination: string,
 ): Promise<FastifyReply> {
   const login = await host.findLogin();
-  if (!login) return reply.type(HTML).send(noConnectionPage());
+  if (!login) return reply.type(HTML).send(noConnectionPage(languageOf(reply.request.headers)));
   destinations.set(new URL(login).searchParams.get("state"), destination);
   return reply.redirect(login);
+}
+
+function languageOf(headers: IncomingHttpHeaders): string {
+  return headers["accept-language"] ?? "";
 }
 
 function pathOf(url: string): string {
@@ -201,11 +207,11 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
       return reply.redirect(`${gate.origin}/sign-in-failed${reason}`);
     }
   });
-  server.get<{ Querystring: { reason?: string } }>("/sign-in-failed", ({ query }, reply) =>
-    reply.type(HTML).send(signInFailedPage(query.reason)),
+  server.get<{ Querystring: { reason?: string } }>("/sign-in-failed", ({ query, headers }, reply) =>
+    reply.type(HTML).send(signInFailedPage(languageOf(headers), query.reason)),
   );
-  server.get<{ Querystring: { colleague: string } }>("/occupied", ({ query }, reply) =>
-    reply.type(HTML).send(occupiedPage(query.colleague)),
+  server.get<{ Querystring: { colleague: string } }>("/occupied", ({ query, headers }, reply) =>
+    reply.type(HTML).send(occupiedPage(languageOf(headers), query.colleague)),
   );
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for an icon, even if the page names none
 }

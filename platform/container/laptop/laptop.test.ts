@@ -47,8 +47,8 @@ describe("the session", () => {
     const files = (await readdir(stage.dataFolder, { recursive: true })).filter((name) => name.endsWith("klor.db"));
     for (const file of files) await truncate(join(stage.dataFolder, file), 100);
     await stage.start();
-    await stage.page.getByRole("link", { name: "Try again" }).click();
-    await stage.page.getByRole("button", { name: "Put aside" }).waitFor();
+    await stage.page.getByRole("link", { name: "Noch einmal versuchen" }).click();
+    await stage.page.getByRole("button", { name: "Beiseitelegen" }).waitFor();
     const inner = await stage.page.evaluate(async () => {
       const frame = document.body.appendChild(document.createElement("iframe"));
       frame.src = location.href;
@@ -56,7 +56,7 @@ describe("the session", () => {
       return frame.contentDocument?.title;
     });
     expect(inner).toBe("Application"); // if the inner page started over, the outer one would go on without its data
-    await stage.page.getByRole("button", { name: "Put aside" }).click();
+    await stage.page.getByRole("button", { name: "Beiseitelegen" }).click();
     expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM sqlite_master" })).toMatchObject({
       Result: "[]",
     });
@@ -99,7 +99,7 @@ describe("the session", () => {
     const signIn = stage.page.waitForEvent("load");
     stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
     const dialog = await alert;
-    expect(dialog.message()).toContain("Your remote access has been revoked");
+    expect(dialog.message()).toContain("Ihr Zugang wurde beendet");
     stage.org.answers.clear();
     stage.org.accessTokens.add("access-1");
     await dialog.accept();
@@ -151,12 +151,12 @@ describe("the session", () => {
   it("leaves nothing behind after signing out, and needs a connection to begin again", async () => {
     stage.container.switches.noNetwork = true;
     await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
-    await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
+    await stage.page.getByRole("heading", { name: "Keine Verbindung" }).waitFor();
     expect(existsSync(join(stage.dataFolder, "session"))).toBe(false);
     await stage.page.goto(`${stage.container.origin}/asterwell-index.html`);
-    await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
+    await stage.page.getByRole("heading", { name: "Keine Verbindung" }).waitFor();
     stage.container.switches.noNetwork = false;
-    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.getByRole("link", { name: "Noch einmal versuchen" }).click();
     await stage.page.waitForFunction(() => "execute" in globalThis);
     expect(new URL(stage.page.url()).pathname).toBe("/asterwell-index.html");
     await stage.page.goto(stage.container.origin);
@@ -172,7 +172,7 @@ describe("the session", () => {
     await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
     await stage.page.getByText("No right to use <this> application").waitFor();
     stage.org.answers.clear();
-    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.getByRole("link", { name: "Noch einmal versuchen" }).click();
     await isOpen();
   });
 
@@ -186,9 +186,9 @@ describe("the session", () => {
   it("doesn't begin while the org doesn't say who has signed in", async () => {
     stage.org.answers.set(new URL(stage.org.identity).pathname, json(200, {}));
     await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
-    await stage.page.getByText("The server did not finish the sign-in").waitFor();
+    await stage.page.getByText("Der Server hat die Anmeldung nicht abgeschlossen").waitFor();
     stage.org.answers.clear();
-    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.getByRole("link", { name: "Noch einmal versuchen" }).click();
     await isOpen();
   });
 
@@ -536,7 +536,7 @@ it("says that it has stopped, also to a page that is still loading", async () =>
 it("shows no pages of a newer state than its own until it is started again", async () => {
   await writeFile(join(stage.dataFolder, "../built"), "newer");
   await stage.page.reload();
-  await stage.page.getByText("The application was updated").waitFor();
+  await stage.page.getByText("Die Anwendung wurde aktualisiert").waitFor();
   await stage.stop();
   await stage.start();
   await isOpen();

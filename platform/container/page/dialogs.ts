@@ -1,5 +1,5 @@
 import SignaturePad from "signature_pad";
-import { inWords } from "#container/page/words";
+import { inLanguage } from "#container/words";
 
 /** Uses the colours of the page that is open. */
 const STYLE = `
@@ -22,14 +22,14 @@ const STYLE = `
 export async function askForCode(): Promise<string | null> {
   const input = Object.assign(document.createElement("input"), { required: true, autocomplete: "off" });
   const label = document.createElement("label");
-  label.append(inWords("Type the code that stands below the bars"), input);
+  label.append(inLanguage(navigator.language, "Type the code that stands below the bars"), input);
   return (await confirmed(label)) ? input.value.trim() : null;
 }
 
 /** Lets somebody sign with pen, finger or mouse. Returns a base64 PNG. */
 export async function askForSignature(): Promise<string | null> {
   const canvas = Object.assign(document.createElement("canvas"), { width: 500, height: 200 });
-  canvas.setAttribute("aria-label", inWords("Field for the signature"));
+  canvas.setAttribute("aria-label", inLanguage(navigator.language, "Field for the signature"));
   const pad = new SignaturePad(canvas);
   const isSigned = await confirmed(canvas);
   return isSigned && !pad.isEmpty() ? canvas.toDataURL("image/png").split(",")[1]! : null;
@@ -38,7 +38,7 @@ export async function askForSignature(): Promise<string | null> {
 /** Waits for a click, without which the browser opens no file chooser. */
 export async function askToChooseFile(): Promise<boolean> {
   const text = document.createElement("p");
-  text.textContent = inWords("Choose a file of this device.");
+  text.textContent = inLanguage(navigator.language, "Choose a file of this device.");
   return confirmed(text);
 }
 
@@ -70,7 +70,7 @@ async function confirmed(content: HTMLElement): Promise<boolean> {
   // the enter key, which hand scanners also send, presses the first button that submits
   const cancel = Object.assign(document.createElement("button"), {
     type: "button",
-    textContent: inWords("Cancel"),
+    textContent: inLanguage(navigator.language, "Cancel"),
     onclick: () => dialog.close(),
   });
   const ok = Object.assign(document.createElement("button"), { value: "ok", textContent: "OK" });

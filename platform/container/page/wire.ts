@@ -1,4 +1,5 @@
 import type { Connection, Device, HttpAnswer } from "#container/page/bridge-types";
+import type { Words } from "#container/words";
 
 /** What the container sends. Brackets describe the text that follows the header, if any. */
 export type FromContainer =
@@ -42,7 +43,7 @@ export type FromPage =
 
 /** Question → its details, and the window's answer. */
 export interface Questions {
-  alert: { detail: string; answer: null };
+  alert: { detail: Words; answer: null };
   /** A code that the technician types; null if they give up. */
   scan: { detail: null; answer: string | null };
   /** A signature as base64 PNG; null if the technician gives up. */

@@ -101,7 +101,7 @@ it("lets nobody take the device from a colleague who is at work, and keeps that 
   const window = await page.context().newPage();
   const comeBack = await openLogin(window);
   await window.goto(await comeBack("refresh-9", "0052"));
-  await window.getByText("tech@demo.example works on this device").waitFor();
+  await window.getByText("tech@demo.example arbeitet an diesem Gerät").waitFor();
   await expect.poll(revoked).toEqual(["refresh-7", "refresh-9"]);
 
   await comeBack("refresh-10");
