@@ -529,7 +529,7 @@ it("says that it has stopped, also to a page that is still loading", async () =>
     }),
   );
   await page.goto(`${stage.container.origin}/offline-index.html`);
-  await page.getByText("The application has stopped").waitFor();
+  await page.getByText("Die Anwendung wurde beendet").waitFor();
   await page.close();
 });
 
