@@ -1,3 +1,5 @@
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
+
 /** Words that two texts have in a row. */
 export interface Run {
   /** Where it starts in either text. */
@@ -20,19 +22,17 @@ export function sharedRuns(one: readonly string[], other: readonly string[]): Ru
   return [...sharedRuns(one.slice(0, start), other.slice(0, otherStart)), longest, ...later];
 }
 
+/** Compares only where `SHORTEST` words are the same: two long texts have hundreds of millions of pairs of words. */
 function longestRun(one: readonly string[], other: readonly string[]): Run {
-  // numbers are compared faster than words, which a long text has millions of pairs of
-  const numbers = new Map(other.map((word, at) => [word, at]));
-  const others = Uint32Array.from(other, (word) => numbers.get(word)!);
-  /** How many words before each place of the other text are the last ones of this text, too. */
-  const lengths = new Uint32Array(other.length + 1);
+  const wordsAt = (text: readonly string[], place: number) => text.slice(place, place + SHORTEST).join(" ");
+  const places = groupsOf([...other.keys()], (place) => wordsAt(other, place));
   let longest: Run = { starts: [0, 0], length: 0 };
-  for (const [at, word] of one.entries()) {
-    const number = numbers.get(word);
-    for (let end = other.length; end > 0; end--) {
-      const length = others[end - 1] === number ? lengths[end - 1]! + 1 : 0;
-      lengths[end] = length;
-      if (length > longest.length) longest = { starts: [at + 1 - length, end - length], length };
+  for (const at of one.keys()) {
+    for (const place of places.get(wordsAt(one, at)) ?? []) {
+      if (at > 0 && one[at - 1] === other[place - 1]) continue; // a run that starts earlier
+      let length = 0;
+      while (at + length < one.length && one[at + length] === other[place + length]) length++;
+      if (length > longest.length) longest = { starts: [at, place], length };
     }
   }
   return longest;
