@@ -43,7 +43,7 @@ const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
 const OF_SYNC = ["success", "valueMap", "values"];
 
-/** The members by which answers of the org's own service are known. Each answer has at least one of them, or is empty. */
+/** The members by which answers of the org's own service are known. Each answer has at least one of them, perhaps null, or is empty. */
 const KNOWN_BY: Partial<Record<string, string[]>> = {
   DataSyncRequest: OF_SYNC,
   MetaSyncRequest: OF_SYNC,
@@ -112,7 +112,7 @@ export function isFailure(verdict: ServerReply | RequestFailure): verdict is Req
 /** Whether something else answers in place of the org, such as the gateway of a hotel's network. */
 function isForeign({ methodName = "" }: ServerRequest, reply: unknown): boolean {
   if (!reply || typeof reply === "string") return Boolean(reply);
-  const members = Object.entries(reply).flatMap(([name, member]) => (member === null ? [] : name));
+  const members = Object.keys(reply);
   const known = KNOWN_BY[methodName];
   return known !== undefined && members.length > 0 && !members.some((name) => known.includes(name));
 }

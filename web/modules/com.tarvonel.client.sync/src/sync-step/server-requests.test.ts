@@ -6,6 +6,7 @@ import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
+import { judgeReply } from "./reply.ts";
 import { askServer } from "./server-requests.ts";
 import { SyncStep } from "./sync-step.ts";
 
@@ -111,6 +112,11 @@ describe("a request to the server", () => {
     }).toEqual({ sent, pauses: times, answered, failed });
     pausing.mockRestore();
     expect(ended).toEqual([expect.objectContaining({ error: !answered })]);
+  });
+
+  it("has an answer also if that only holds a message", () => {
+    const data = { success: null, message: "Nothing for you", valueMap: null };
+    expect(judgeReply(ASK, { data }, "Asks")).toEqual(data);
   });
 
   it("warns of a poor connection, and goes on", async () => {
