@@ -33,6 +33,15 @@ it("goes on without a snippet that never answers, and hears it no more", () => {
   expect(answers).toEqual(["ok", "as it was", "as it was"]);
 });
 
+it("goes on without a snippet that never answers also after an office's own box has answered a message at once", () => {
+  answers.length = 0;
+  const ui = { showMessage: ({ handler }: MessageOptions) => handler!("OK") };
+  Object.assign(AbstractApplication.currentApp!, { getApplicationMessageUIHandler: () => ui });
+  run("$EXPR.showMessage({})");
+  vi.advanceTimersByTime(60_000);
+  expect(answers).toEqual(["as it was"]);
+});
+
 it("still hears a snippet that a phone's sleep has interrupted", () => {
   answers.length = 0;
   run("$EXPR.later = $RETURN");

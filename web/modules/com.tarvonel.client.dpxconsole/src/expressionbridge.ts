@@ -39,15 +39,20 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
 function showMessage(options: MessageOptions): void {
   const ui = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
   if (!ui) return void options.handler?.("");
-  let noteAnswer: (() => void) | undefined;
+  // some snippets give a single button instead of a list, or none, and then nobody could close the message
+  const given = [options.buttons ?? []].flat();
+  const buttons = given.length > 0 ? given : ["OK"];
+  const noteAnswer = noteQuestion();
   const handler = (button: string) => {
-    noteAnswer?.();
+    noteAnswer();
     options.handler?.(button);
   };
-  // some snippets give a single button instead of a list, or none, and then nobody could close the message
-  const buttons = [options.buttons ?? []].flat();
-  ui.showMessage({ ...options, buttons: buttons.length > 0 ? buttons : ["OK"], handler, backAnswers: true });
-  noteAnswer = noteQuestion(); // not for a message that can't be shown
+  try {
+    ui.showMessage({ ...options, buttons, handler, backAnswers: true });
+  } catch (error) {
+    noteAnswer(); // nobody can answer a message that isn't shown
+    throw error;
+  }
 }
 
 $EXPR.KLOREvalExpression = evaluate;

@@ -14,13 +14,14 @@ export async function withPatience<T>(work: PromiseLike<T>, limit = 5 * MINUTE):
   return Promise.race([work, late]).finally(stop);
 }
 
-/** How many messages of other modules' code are open. */
-let openQuestions = 0;
+/** The messages of other modules' code that are open. */
+const openQuestions = new Set<symbol>();
 
 /** Notes that such a message is open. The returned function notes its end. */
 export function noteQuestion(): () => void {
-  openQuestions++;
-  return () => void openQuestions--;
+  const question = Symbol("question");
+  openQuestions.add(question);
+  return () => void openQuestions.delete(question);
 }
 
 /**
@@ -31,7 +32,7 @@ export function noteQuestion(): () => void {
 export function afterSilence(limit: number, tell: () => void): () => void {
   let halves = 0;
   const timer = setInterval(() => {
-    if (openQuestions === 0 && ++halves === 2) tell();
+    if (openQuestions.size === 0 && ++halves === 2) tell();
   }, limit / 2);
   return () => clearInterval(timer);
 }
