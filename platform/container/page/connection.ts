@@ -1,6 +1,6 @@
 import { showNotice } from "#container/page/dialogs";
+import { say } from "#container/page/say";
 import { type FromContainer, type FromPage, frame, unframe } from "#container/page/wire";
-import { inLanguage } from "#container/words";
 
 /** Marks a window in which the technician insists on working, whatever they were doing in another one. */
 const INSISTS = "insists";
@@ -28,7 +28,7 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   });
 
   const notice = () => {
-    if (!end) return showNotice(inLanguage(navigator.language, "The application has stopped. Please start it again."));
+    if (!end) return showNotice(say("The application has stopped. Please start it again."));
     const isRefused = end === "refused";
     const text = isRefused
       ? "You are editing something in another window. If you work here, it is kept until you open it again."
@@ -37,10 +37,7 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
       if (isRefused) sessionStorage.setItem(INSISTS, "");
       location.reload();
     };
-    return showNotice(inLanguage(navigator.language, text), {
-      label: inLanguage(navigator.language, "Work here"),
-      onclick,
-    });
+    return showNotice(say(text), { label: say("Work here"), onclick });
   };
   // a browser that puts a hidden page to sleep cuts its connection, and the page learns of it when it wakes
   let hasSlept = false;

@@ -1,5 +1,5 @@
 import SignaturePad from "signature_pad";
-import { inLanguage } from "#container/words";
+import { say } from "#container/page/say";
 
 /** Uses the colours of the page that is open. */
 const STYLE = `
@@ -22,14 +22,14 @@ const STYLE = `
 export async function askForCode(): Promise<string | null> {
   const input = Object.assign(document.createElement("input"), { required: true, autocomplete: "off" });
   const label = document.createElement("label");
-  label.append(inLanguage(navigator.language, "Type the code that stands below the bars"), input);
+  label.append(say("Type the code that stands below the bars"), input);
   return (await confirmed(label)) ? input.value.trim() : null;
 }
 
 /** Lets somebody sign with pen, finger or mouse. Returns a base64 PNG. */
 export async function askForSignature(): Promise<string | null> {
   const canvas = Object.assign(document.createElement("canvas"), { width: 500, height: 200 });
-  canvas.setAttribute("aria-label", inLanguage(navigator.language, "Field for the signature"));
+  canvas.setAttribute("aria-label", say("Field for the signature"));
   const pad = new SignaturePad(canvas);
   const isSigned = await confirmed(canvas);
   return isSigned && !pad.isEmpty() ? canvas.toDataURL("image/png").split(",")[1]! : null;
@@ -38,7 +38,7 @@ export async function askForSignature(): Promise<string | null> {
 /** Waits for a click, without which the browser opens no file chooser. */
 export async function askToChooseFile(): Promise<boolean> {
   const text = document.createElement("p");
-  text.textContent = inLanguage(navigator.language, "Choose a file of this device.");
+  text.textContent = say("Choose a file of this device.");
   return confirmed(text);
 }
 
@@ -70,7 +70,7 @@ async function confirmed(content: HTMLElement): Promise<boolean> {
   // the enter key, which hand scanners also send, presses the first button that submits
   const cancel = Object.assign(document.createElement("button"), {
     type: "button",
-    textContent: inLanguage(navigator.language, "Cancel"),
+    textContent: say("Cancel"),
     onclick: () => dialog.close(),
   });
   const ok = Object.assign(document.createElement("button"), { value: "ok", textContent: "OK" });

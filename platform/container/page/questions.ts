@@ -1,6 +1,6 @@
 import { askForCode, askForSignature, askToChooseFile } from "#container/page/dialogs";
+import { say } from "#container/page/say";
 import type { FromContainer, FromPage, Position, Questions } from "#container/page/wire";
-import { inLanguage } from "#container/words";
 
 /** How long a position may take. */
 const LOCATION_PATIENCE = 60_000;
@@ -8,7 +8,7 @@ const LOCATION_PATIENCE = 60_000;
 /** What only a window can do for the container, by the question's name. */
 const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Promise<Questions[Q]["answer"]> } = {
   alert: async (text) => {
-    alert(inLanguage(navigator.language, text));
+    alert(say(text));
     return null;
   },
   scan: askForCode,
@@ -25,7 +25,7 @@ const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Pro
   reload: afterAnswer(() => location.reload()),
   close: afterAnswer(() => {
     window.close();
-    document.body.textContent = inLanguage(navigator.language, "The application is closed."); // a window that wasn't opened by a script can't be closed
+    document.body.textContent = say("The application is closed."); // a window that wasn't opened by a script can't be closed
     document.body.style.cssText = "display: grid; place-items: center; height: 100dvh; font: var(--type-title)";
   }),
 };
