@@ -7,13 +7,16 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { caching } from "../cache/table-cache.ts";
 import { deleteFrom } from "../statements.ts";
 
-/** The cache key for the machine with which a part was sold. The part's id follows. */
+/**
+ * The cache key for the machine with which a part was sold. The part's id follows. The value is JSON, since only there a new record's id
+ * gives way to the server's.
+ */
 export const SOLD_WITH = "SOLD_WITH";
 
 const ALL = sql`key LIKE ${`${SOLD_WITH}.%`}`;
 
 export function notingSold(partId: string, machineId: string): Sql[] {
-  return caching(`${SOLD_WITH}.${partId}`, machineId);
+  return caching(`${SOLD_WITH}.${partId}`, JSON.stringify(machineId));
 }
 
 /** Run this when somebody chooses an owner for the machine itself. */
@@ -28,5 +31,5 @@ export function forgettingAllSold(condition: Sql): Sql {
 /** Selects the machines with which parts were sold, as they are now, each with the id of its part as `soldPart`. */
 export function selectingSellers(): Sql {
   return sql`SELECT seller.*, substr(key, ${SOLD_WITH.length + 2}) AS soldPart
-    FROM ClientCache JOIN ${sqlName(packageName("Installed_Product__c"))} AS seller ON seller.Id = value WHERE ${ALL}`;
+    FROM ClientCache JOIN ${sqlName(packageName("Installed_Product__c"))} AS seller ON seller.Id = trim(value, '"') WHERE ${ALL}`;
 }
