@@ -44,8 +44,15 @@ export function hideTappedNotice({ target, clientX: x, clientY: y }: PointerEven
  * Removes a notice that has been read; called when another screen, save or search begins, to which it doesn't apply. "Saved"
  * stays, since it appears while a screen closes by itself.
  */
-export function endReadNotice(): void {
+export function endReadNotice(reading = READING): void {
   const notice = latest;
   if (notice?.isRead)
-    setTimeout(() => notice === latest && notice.hide(), notice.shownAt + READING - performance.now());
+    setTimeout(() => notice === latest && notice.hide(), notice.shownAt + reading - performance.now());
+}
+
+/** Calls back as soon as there was time to read the latest notice; for news that nobody waits for. */
+export function afterReading(show: () => void): void {
+  const left = latest ? latest.shownAt + READING - performance.now() : 0;
+  if (left > 0) setTimeout(() => afterReading(show), left);
+  else show();
 }

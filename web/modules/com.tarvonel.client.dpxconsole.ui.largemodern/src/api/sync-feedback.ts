@@ -3,6 +3,7 @@ import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxco
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { translate, translateWords } from "#toolkit/core/texts";
+import { afterReading } from "#toolkit/shared/popups/notices";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
 
 const DUE = ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"];
@@ -19,7 +20,8 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
   protected override async __onCompleted(): Promise<void> {
     if (!this.__isDataSync || !this.isFollowing) return;
     if (await countConflicts()) return; // the badge already shows them
-    KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
+    const text = translate("IPAD006_TAG256", "Data sync completed successfully");
+    afterReading(() => KLOR.Msg.toast({ text })); // a save that has begun the sync may have told where its record is
   }
 
   protected get __firstSync(): NavigationState {

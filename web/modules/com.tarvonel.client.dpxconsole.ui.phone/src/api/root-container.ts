@@ -4,7 +4,8 @@ import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.ta
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { translateWords } from "#toolkit/core/texts";
 import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/shared/controls";
-import { type Button, define, type Item, viewport } from "#toolkit/toolkit";
+import { endReadNotice } from "#toolkit/shared/popups/notices";
+import { type Button, define, type Item } from "#toolkit/toolkit";
 import { MENU_BUTTON, NavigationMenu } from "./navigation-menu.ts";
 import { PhoneSyncFeedback } from "./sync-feedback.ts";
 
@@ -69,10 +70,10 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     return new PhoneSyncFeedback(this, this.#menu);
   }
 
-  /** Closes a notice when a new screen opens: it covers the title, and "Saved" would seem to refer to the new screen. */
+  /** Closes a read notice as soon as a new screen opens: it covers the title, and "Saved" would seem to refer to that screen. */
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
     const isNew = change[3];
-    if (isNew) viewport().removeMenu("top", true);
+    if (isNew) endReadNotice(0);
     super.handleStateChange(...change);
   }
 

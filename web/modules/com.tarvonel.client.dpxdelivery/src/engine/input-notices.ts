@@ -66,5 +66,6 @@ function notice(type: MessageOptions["type"], text: string): MessageOptions[] {
 
 /** The texts as markup, each in quotation marks. */
 export function quoted(texts: string[]): string {
-  return texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
+  const quotation = translatePageWords('"{{text}}"');
+  return texts.map((each) => KLOR.string.substitute(quotation, { text: escapeMarkup(each) })).join(", ");
 }

@@ -34,6 +34,11 @@ it.each([
     ["Not Entered", `${LOSS} ${SEAL}`],
     ["[Not Entered]", `[${LOSS} Please check the ]…`],
   ],
+  [
+    "a break between lines that only one has",
+    [`${LOSS}\n${SEAL}`, `${LOSS} ${SEAL}`],
+    ["… below two [bar. ]Please check …", "… below two [bar. ]Please check …"],
+  ],
   ["short texts whole", ["Kiel", "Kiel, Harbour"], undefined],
 ])("shows of two versions %s", (_, [mine, theirs], expected) => {
   expect(twoVersions(mine!, theirs!)?.map(read)).toEqual(expected);

@@ -15,7 +15,9 @@ const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
 export function twoVersions(mine: string, theirs: string): string[] | undefined {
   const versions = [mine, theirs].map(wordsOf);
   if (versions.every(({ length }) => length <= AT_FIRST)) return undefined;
-  const [one, other] = versions.map((words) => words.map((word) => word.trimEnd()));
+  const bare = versions.map((words) => words.map((word) => word.trimEnd()));
+  const isOnlyLayout = bare[0]!.join(" ") === bare[1]!.join(" "); // then only breaks and blanks can stand out
+  const [one, other] = isOnlyLayout ? versions : bare;
   const runs = sharedRuns(one!, other!);
   const isBeginning = (places: number[]) => places.every((place) => place === 0);
   const isEnd = (places: number[]) => places.every((place, side) => place === versions[side]!.length);
