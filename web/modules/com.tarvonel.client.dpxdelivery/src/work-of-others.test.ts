@@ -1,4 +1,5 @@
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { passSeconds } from "#org/crm/times";
@@ -177,5 +178,20 @@ it.each([
     ZAVAZ__Visit_Note__c: { fieldvalue: { key: `${count + 1} parts lines` } },
     ZAVAZ__Zip__c: { fieldvalue: { key: zip } },
   });
+  page.cancel();
+});
+
+it("shows a machine anew after a visit to the explorer only if it was changed there", async () => {
+  const machine = "a0I000000000001EAA";
+  const page = await technician.open("IP_VIEW", machine);
+  const isLaptop = vi.spyOn(KLOR.getClient(), "isLaptop").mockReturnValue(true);
+  const shown = vi.fn();
+  page.engine.getEventBus().bind("DATA_LOADED", shown);
+  await page.engine.followExplorer();
+  expect(shown).not.toHaveBeenCalled();
+  technician.device.run(`UPDATE ZAVAZ__Installed_Product__c SET Name = 'Filler A' WHERE Id = '${machine}'`);
+  await page.engine.followExplorer();
+  expect(shown).toHaveBeenCalledOnce();
+  isLaptop.mockRestore();
   page.cancel();
 });

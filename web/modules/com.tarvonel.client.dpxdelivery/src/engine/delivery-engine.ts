@@ -428,12 +428,19 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#reader) this.#reader.isOutdated = true;
   }
 
-  /** The technician may come back from a laptop's explorer, and go on with what they have typed there. */
-  followExplorer(): void {
-    if (this.#phase !== "open" || !this.getTargetData()?.getData() || !isShared(this.recordId ?? "")) return;
+  /**
+   * The technician may come back from a laptop's explorer, and go on with what they have typed there. If nothing has changed, a
+   * read-only page isn't shown anew, since its event would run again, and its notices appear again.
+   */
+  async followExplorer(): Promise<void> {
+    const shown = this.getTargetData()?.getData();
+    if (this.#phase !== "open" || !shown || !isShared(this.recordId ?? "")) return;
     this.#noteSync();
-    if (this.#page!.isDisplayOnly) void this.processPageData(undefined, false);
-    else void this.catchUp();
+    if (!this.#page!.isDisplayOnly) return this.catchUp();
+    const latest = await this.#reader!.read();
+    const [before, now] = [shown, latest].map((data) => JSON.stringify(data.getRawValues()));
+    const isStillShown = this.getTargetData()?.getData() === shown;
+    if (isStillShown && now !== before) await this.processPageData(Promise.resolve(latest), false);
   }
 
   /** After a save the page continues with the records it has created, even if some of its lines could not be saved. */

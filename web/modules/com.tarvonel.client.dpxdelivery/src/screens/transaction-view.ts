@@ -45,7 +45,7 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
   /** Covers the view while the engine is at work, and keeps it up to date. */
   protected __followEngine(): void {
     // not while a save or an event is running: what was read before it would replace its result
-    const follow = () => this.isApplicationBlocked() || this.deliveryEngine.followExplorer();
+    const follow = () => this.isApplicationBlocked() || void this.deliveryEngine.followExplorer();
     window.addEventListener("focus", follow, { signal: this.__lifetime });
     this.bind(this.deliveryEngine.getEventBus(), "DPXDELIVERY.CHANGE_APP_STATE", this.changeApplicationState, this);
   }
