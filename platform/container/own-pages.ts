@@ -30,7 +30,8 @@ export function startPage(origin: string, secret: string): string {
 }
 
 /** Stores the secret where only pages of this origin find it. */
-export function enteredPage(secret: string, path: string): string {
+export function enteredPage(language: string, secret: string, path: string): string {
+  const refusal = "This browser stores nothing here. Please allow it cookies and site data, and start again.";
   return page(
     "Starting",
     `<script>
@@ -38,7 +39,7 @@ export function enteredPage(secret: string, path: string): string {
         localStorage.setItem("secret", "${secret}");
         location.replace("${path}");
       } catch {
-        document.body.append("This browser stores nothing here. Please allow it cookies and site data, and start again.");
+        document.body.append("${inLanguage(language, refusal)}");
       }
     </script>`,
   );

@@ -29,7 +29,7 @@ export class Revocations {
   /** Returns when the org has answered, or can't be reached for now. `patience` is how many milliseconds it may be silent. */
   async revoke(token: string, patience?: number): Promise<void> {
     this.#left[token] = this.org.address;
-    this.#keep();
+    this.store.writeIfPossible(this.#left);
     await this.#tell(token, patience);
   }
 
@@ -37,7 +37,7 @@ export class Revocations {
   spare(token: string): void {
     if (!(token in this.#left)) return;
     delete this.#left[token];
-    this.#keep();
+    this.store.writeIfPossible(this.#left);
   }
 
   stop(): void {
@@ -52,10 +52,5 @@ export class Revocations {
     const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
     const answer = await exchange(this.network, request, patience).catch(() => undefined);
     if (answer && isRevoked(answer.status, answer.text)) this.spare(token);
-  }
-
-  #keep(): void {
-    if (Object.keys(this.#left).length > 0) this.store.writeIfPossible(this.#left);
-    else this.store.remove();
   }
 }

@@ -181,11 +181,11 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   server.addContentTypeParser("application/x-www-form-urlencoded", { parseAs: "string" }, (_, body, done) => {
     done(null, Object.fromEntries(new URLSearchParams(String(body))));
   });
-  server.post<{ Body?: { secret?: string; page?: string } }>("/enter", ({ body }, reply) => {
+  server.post<{ Body?: { secret?: string; page?: string } }>("/enter", ({ body, headers }, reply) => {
     if (!gate.isSecret(body?.secret)) return refuse(reply);
     reply.headers({ "Set-Cookie": gate.cookie, "Cache-Control": "no-store" });
     const page = /^[\w-]+\.html$/.exec(body?.page ?? "")?.[0] ?? "";
-    return reply.type(HTML).send(enteredPage(gate.secret, `/${page}`));
+    return reply.type(HTML).send(enteredPage(languageOf(headers), gate.secret, `/${page}`));
   });
 }
 

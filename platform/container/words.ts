@@ -1,6 +1,8 @@
 /** What the container itself says, and the same in German. It speaks the language of the device. */
 const GERMAN = {
   // in place of a page
+  "This browser stores nothing here. Please allow it cookies and site data, and start again.":
+    "Dieser Browser speichert hier nichts. Bitte erlauben Sie ihm Cookies und Websitedaten, und starten Sie neu.",
   "No connection": "Keine Verbindung",
   "You need a connection to sign in. Please try again once the network is restored.":
     "Zum Anmelden brauchen Sie eine Verbindung. Bitte versuchen Sie es noch einmal, sobald das Netz wieder da ist.",

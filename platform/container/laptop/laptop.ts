@@ -120,7 +120,7 @@ export class Laptop implements Host {
     const isBusy = await isAnyBusy([...this.shared.pages]);
     if (!revoked || this.#session.current !== revoked || isBusy) return; // somebody may have signed in meanwhile
     const pages = [...this.shared.pages];
-    const told = pages[0]?.tell(REVOKED);
+    const told = Promise.race(pages.map((page) => page.tell(REVOKED))); // nobody knows which window they are looking at
     void this.#session.end();
     await told;
     reload(pages);

@@ -6,6 +6,7 @@ const STYLE = `
   dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0; outline: 0;
     border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
   dialog[data-container]::backdrop { background: var(--shade); }
+  dialog[data-container="instead"]::backdrop { background: var(--page, Canvas); }
   dialog[data-container] label { display: grid; gap: 8px; }
   dialog[data-container] input { min-height: 48px; padding: 0 12px; border: 1px solid var(--line-strong);
     border-radius: var(--corner); font: var(--type-value); }
@@ -42,13 +43,17 @@ export async function askToChooseFile(): Promise<boolean> {
   return confirmed(text);
 }
 
-/** Covers the page with a permanent notice, as soon as the page has a body. The button offers a way forward. */
+/**
+ * Covers the page with a permanent notice, as soon as the page has a body. The button offers a way forward. Then nothing can be
+ * seen of the page: somebody else may have signed in since.
+ */
 export async function showNotice(text: string, button?: { label: string; onclick: () => void }): Promise<void> {
   if (!document.body)
     await new Promise((begin) => document.addEventListener("DOMContentLoaded", begin, { once: true }));
   const dialog = openDialog();
   dialog.append(text);
   if (button) {
+    dialog.dataset["container"] = "instead";
     const menu = document.createElement("menu");
     menu.append(
       Object.assign(document.createElement("button"), { textContent: button.label, onclick: button.onclick }),

@@ -4,6 +4,7 @@
  */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import { addNewColumns } from "./own-tables.ts";
 import "./schema.ts";
@@ -11,7 +12,7 @@ import "./service.ts";
 
 class Module extends ModuleActivator {
   override afterInitialize(): void {
-    if (!host()) void addNewColumns(); // inside the application, the explorer uses its tables
+    if (!host()) void SyncData.inTurn(addNewColumns); // inside the application, the explorer uses its tables
   }
 }
 

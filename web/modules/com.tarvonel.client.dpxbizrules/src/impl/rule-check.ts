@@ -17,6 +17,8 @@ export class RuleCheck {
   readonly #expression: string;
   readonly #section: string;
   readonly #message: string;
+  /** Says that the logic names a condition which the rule lacks. That one counts as unmet, so the rule's own message may be false. */
+  readonly #flaw?: string;
 
   constructor(
     readonly rule: RuleEntry,
@@ -33,26 +35,28 @@ export class RuleCheck {
     this.#expression = packageField(bizRule, "Advance_Expression__c")?.trim() ?? "";
     this.#section = section ? withSafeMarkup(`${section}: `) : "";
     this.#message = withSafeMarkup(rule.message ?? "");
+    const missing = placesIn(this.#expression).find((place) => !conditions[place - 1]);
+    if (missing === undefined) return;
+    this.#flaw = `There is no condition ${missing}`;
+    officeMistake("rule", this.#message, this.#flaw); // the office has to hear of it even if the rule never objects
   }
 
   /**
    * What the rule says to a record that breaks it. If the rule can't be checked, it objects as well, so that no mistake gets
-   * through, and says that the office has to change it. If its logic only names a condition that isn't there, that one counts as
-   * unmet, and the log tells the office also where the rule doesn't object.
+   * through, and says that the office has to change it.
    */
   objectionTo(record: TransactionRecord): string | undefined {
     const texts = this.#comparisons.map(({ text }) => text);
-    let isBroken = true;
+    const mistake = (reason: unknown) => {
+      const details = `${this.#expression || "all"} of ${texts.join(", ")}: ${reason}`;
+      return officeMistake("rule", this.#nameFor(record), details);
+    };
     try {
-      isBroken = this.#isBrokenBy(record, texts);
-      const missing = placesIn(this.#expression).find((place) => !texts[place - 1]);
-      if (missing !== undefined) throw new Error(`There is no condition ${missing}`);
-      return isBroken ? this.#section + this.#messageFor(record) : undefined;
+      if (!this.#isBrokenBy(record, texts)) return undefined;
     } catch (error) {
-      const details = `${this.#expression || "all"} of ${texts.join(", ")}: ${error}`;
-      const objection = this.#section + officeMistake("rule", this.#nameFor(record), details);
-      return isBroken ? objection : undefined;
+      return this.#section + mistake(error);
     }
+    return this.#section + (this.#flaw ? mistake(this.#flaw) : this.#messageFor(record));
   }
 
   /** If the result depends on a hidden field, the rule counts as kept, since the technician couldn't correct that field. */

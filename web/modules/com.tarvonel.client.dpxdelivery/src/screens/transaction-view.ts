@@ -42,11 +42,15 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
     field.owner.executeFieldMappings(field, chosenRecordOf(chosen, field));
   }
 
-  /** Covers the view while the engine is at work, and keeps it up to date. */
-  protected __followEngine(): void {
+  /** Shows what the technician has changed in a laptop's explorer as soon as they come back from its window. */
+  protected __followExplorer(): void {
     // not while a save or an event is running: what was read before it would replace its result
     const follow = () => this.isApplicationBlocked() || void this.deliveryEngine.followExplorer();
     window.addEventListener("focus", follow, { signal: this.__lifetime });
+  }
+
+  /** Covers the view while the engine is at work. */
+  protected __followEngine(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DPXDELIVERY.CHANGE_APP_STATE", this.changeApplicationState, this);
   }
 

@@ -89,6 +89,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   #listen(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.__followEngine();
+    this.__followExplorer();
     this.__followSaves();
     this.__unsaved.follow();
     const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");

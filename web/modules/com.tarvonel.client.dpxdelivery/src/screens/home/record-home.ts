@@ -69,6 +69,7 @@ export abstract class RecordHome extends TransactionView {
   #listen(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.__followEngine();
+    this.__followExplorer();
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
     this.bind(states, "STATE_CHANGE", this.#catchUp, this);
