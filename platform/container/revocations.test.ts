@@ -32,7 +32,7 @@ it.each<{ answer: string; says: Parameters<ScriptedOrg["answers"]["set"]>[1]; is
   const other = await ScriptedOrg.start();
   startedWith(other.address).stop(); // the token is none of this org's business
   startedWith(org.address).stop();
-  await expect.poll(() => store.read()).toBeUndefined();
+  await expect.poll(() => store.read()).toEqual({});
   expect(org.seen.map(({ body }) => body)).toEqual(isOver ? [] : ["token=refresh-1"]);
   expect(other.seen).toEqual([]);
   other.stop();
