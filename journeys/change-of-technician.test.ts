@@ -153,9 +153,9 @@ it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time 
   const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
   await button("Save").tap();
   await button("Summary").waitFor();
-  const told = page.waitForEvent("dialog");
+  const read = form === "laptop" ? button("OK").tap() : page.waitForEvent("dialog").then((message) => message.accept());
   void device.sync().catch(() => undefined); // the page goes away while this runs
-  await (await told).accept();
+  await read;
   await device.signIn();
   await device.waitUntilReady();
   const query = "SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'";

@@ -56,7 +56,7 @@ export class Page implements Region {
   /** Resolves when the technician has read the text, or the page has gone. */
   async tell(text: Words): Promise<void> {
     const gone = new Promise((resolve) => this.life.addEventListener("abort", resolve));
-    await Promise.race([gone, this.ask("alert", text)]);
+    await Promise.race([gone, this.ask("tell", text)]);
   }
 
   takeAnswer(id: number, answer: string): void {

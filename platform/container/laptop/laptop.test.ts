@@ -95,14 +95,12 @@ describe("the session", () => {
   it("ends with the org's refusal, and the technician signs in anew", async () => {
     stage.org.accessTokens.clear();
     stage.org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
-    const alert = stage.page.waitForEvent("dialog");
     const signIn = stage.page.waitForEvent("load");
     stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
-    const dialog = await alert;
-    expect(dialog.message()).toContain("Ihr Zugang wurde beendet");
+    await stage.page.getByText("Ihr Zugang wurde beendet").waitFor();
     stage.org.answers.clear();
     stage.org.accessTokens.add("access-1");
-    await dialog.accept();
+    await stage.page.getByRole("button", { name: "OK" }).click();
     await signIn;
     await isOpen();
     expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
@@ -245,9 +243,8 @@ describe("the session", () => {
       await explorer.waitForFunction(() => "execute" in globalThis);
       org.accessTokens.clear();
       org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
-      const told = new Promise((resolve) => page.once("dialog", resolve));
       await explorer.evaluate((query) => void execute("HTTP", "default", query), query);
-      await told;
+      for (const window of [page, explorer]) await window.getByText("Ihr Zugang wurde beendet").waitFor();
 
       org.answers.clear();
       org.accessTokens.add("access-1");

@@ -1,4 +1,4 @@
-import { askForCode, askForSignature, askToChooseFile } from "#container/page/dialogs";
+import { askForCode, askForSignature, askToChooseFile, showNotice } from "#container/page/dialogs";
 import { say } from "#container/page/say";
 import type { FromContainer, FromPage, Position, Questions } from "#container/page/wire";
 
@@ -7,10 +7,8 @@ const LOCATION_PATIENCE = 60_000;
 
 /** What only a window can do for the container, by the question's name. */
 const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Promise<Questions[Q]["answer"]> } = {
-  alert: async (text) => {
-    alert(say(text));
-    return null;
-  },
+  // the container opens the page anew afterwards, also if the text was read in another window
+  tell: (text) => new Promise((resolve) => void showNotice(say(text), { label: "OK", onclick: () => resolve(null) })),
   scan: askForCode,
   sign: askForSignature,
   chooseFile,

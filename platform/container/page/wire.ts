@@ -43,7 +43,7 @@ export type FromPage =
 
 /** Question → its details, and the window's answer. */
 export interface Questions {
-  alert: { detail: Words; answer: null };
+  tell: { detail: Words; answer: null };
   /** A code that the technician types; null if they give up. */
   scan: { detail: null; answer: string | null };
   /** A signature as base64 PNG; null if the technician gives up. */
