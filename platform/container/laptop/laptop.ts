@@ -53,7 +53,8 @@ export class Laptop implements Host {
     const { pages } = this.shared;
     await this.#session.begin(answer, () => pages.size > 0);
     const left = [...pages].filter((page) => this.#isOfAnother(page));
-    reload(left);
+    // an old window of the application could come back later than the one that is about to open, and take its place
+    reload(left.filter(({ path }) => path !== Applications.mainPage));
     closeReplaced(left, pages);
   }
 

@@ -43,6 +43,9 @@ export async function askToChooseFile(): Promise<boolean> {
   return confirmed(text);
 }
 
+/** Takes the last notice away. Two of them would fight for the top. */
+let endNotice: (() => void) | undefined;
+
 /**
  * Covers the page with a permanent notice, as soon as the page has a body. The button offers a way forward. Then nothing can be
  * seen of the page: somebody else may have signed in since.
@@ -50,6 +53,7 @@ export async function askToChooseFile(): Promise<boolean> {
 export async function showNotice(text: string, button?: { label: string; onclick: () => void }): Promise<void> {
   if (!document.body)
     await new Promise((begin) => document.addEventListener("DOMContentLoaded", begin, { once: true }));
+  endNotice?.();
   const dialog = openDialog();
   dialog.append(text);
   if (button) {
@@ -63,9 +67,14 @@ export async function showNotice(text: string, button?: { label: string; onclick
   dialog.addEventListener("close", () => dialog.showModal()); // the escape key can close any dialog
   // the page below doesn't know that it has ended, and may open dialogs over the notice: then the notice moves to the top again
   const isCovered = ({ target }: MutationRecord) => target !== dialog && (target as HTMLDialogElement).open;
-  new MutationObserver((changes) => {
+  const observer = new MutationObserver((changes) => {
     if (changes.some(isCovered)) dialog.close();
-  }).observe(document, { subtree: true, attributeFilter: ["open"] });
+  });
+  observer.observe(document, { subtree: true, attributeFilter: ["open"] });
+  endNotice = () => {
+    observer.disconnect();
+    dialog.remove();
+  };
 }
 
 async function confirmed(content: HTMLElement): Promise<boolean> {

@@ -6,6 +6,7 @@ import { CommandWithResponder, responderOf, type Waiting } from "#modules/com.ta
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { runEvents } from "../engine/events.ts";
 import type { Resolution, Resolved, ResolverCallback } from "../engine/fields/binding.ts";
@@ -188,7 +189,8 @@ export class SaveTargetRecord extends CommandWithResponder<"DPXDELIVERY.SAVE_TAR
     try {
       await runEvents(page, [event], { bypassSave: true });
     } catch (reason) {
-      this.#logger.error(reason); // an error in an office's own event doesn't stop the save
+      // an error in an office's own event doesn't stop the save, which may lack something then
+      deliveryEngine.showMessage({ type: "ERROR", text: officeMistake("step", type, reason) });
     }
   }
 

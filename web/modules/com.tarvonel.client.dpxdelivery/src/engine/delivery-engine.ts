@@ -14,6 +14,7 @@ import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.c
 import { MetaData, type OfflineRecord, type Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isShared } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { runEvents } from "./events.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
@@ -302,7 +303,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     try {
       await runEvents(page, [event]);
     } catch (reason) {
-      this.logger.error(reason);
+      this.showMessage({ type: "ERROR", text: officeMistake("step", "On Load", reason) });
     } finally {
       this.unblockApplication();
     }

@@ -83,8 +83,9 @@ export class HomeView extends View implements ToolActions {
     );
     this.bind(manager, "SYNC_EVENT_REQUEST_COMPLETED_IMPL", completeLogRow);
     this.bind(manager, "SYNC_ATTACHMENTS_STOPPED", () => this.onShow());
-    // the technician may come from the explorer's window
-    window.addEventListener("focus", () => void this.#status?.showExplorer(), { signal: this.__lifetime });
+    // the technician may come from the explorer's window, which is still storing what they have typed there
+    const showExplorer = () => void this.#status?.showExplorer();
+    window.addEventListener("focus", () => refreshSoon(this, showExplorer), { signal: this.__lifetime });
   }
 
   override ready(): void {
