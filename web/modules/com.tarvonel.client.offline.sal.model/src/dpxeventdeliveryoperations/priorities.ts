@@ -17,11 +17,7 @@ export const PRIORITIES = {
 
 export type Priority = keyof typeof PRIORITIES;
 
-export function priorityIn({
-  priority = "",
-}: {
-  priority?: string;
-}): (typeof PRIORITIES)[Priority] & { name: Priority } {
+export function priorityIn({ priority = "" }: { priority?: string }) {
   const name = Object.hasOwn(PRIORITIES, priority) ? (priority as Priority) : "Other";
   return { name, ...PRIORITIES[name] };
 }

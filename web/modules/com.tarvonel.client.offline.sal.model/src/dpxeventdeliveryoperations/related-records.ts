@@ -88,6 +88,7 @@ export async function readNames(ids: readonly string[]): Promise<ById<string>> {
 
 /** Reads the names of the customers that work orders and cases are for, by the id of the order or case. */
 export async function readCustomers(ids: readonly string[]): Promise<ById<string>> {
+  if (ids.length === 0) return new ById([]);
   const related = await readRelatedRecords(ids);
   const accountOf = (id: string) => related.get(id)?.account;
   const names = await readNames(ids.flatMap((id) => accountOf(id) || []));
