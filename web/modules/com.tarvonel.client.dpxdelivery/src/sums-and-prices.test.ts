@@ -8,6 +8,7 @@ import { Refusal } from "#org/refusal";
 import { removeLine } from "./screens/edit/remove-line.ts";
 import {
   CONFIRMED,
+  configure,
   LINE,
   logged,
   ORDER,
@@ -227,6 +228,21 @@ it("comes to an end with a sync, and to the same number, where a formula counts 
   expect(await technician.sync()).toBe(true);
   expect(technician.device.read(total)).toEqual(counted);
   setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
+});
+
+it("adds up new lines also where the page writes the name of the field for their order in another letter case", async () => {
+  technician.device.run("UPDATE SFProcessComponent SET parent_column = lower(parent_column)");
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  await technician.restart();
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const before = Number(page.valueOf("ZAVAZ__Estimated_Total__c"));
+  expect(page.grid("Parts").section.allowNewLines).toBe(true);
+  await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 50 });
+  await save(page);
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(again.valueOf("ZAVAZ__Estimated_Total__c")).toBe(before + 100);
+  again.cancel();
+  await configure([]);
 });
 
 it("prices a line whose record type a mapping has set by its name", async () => {

@@ -235,6 +235,21 @@ it("saves an order whose lines the office hides, says which of their changes are
   await configure([]);
 });
 
+it("leaves the sum of an order alone while the office's page doesn't say which lines belong to it", async () => {
+  const sum = `SELECT ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  const before = technician.device.read(sum);
+  expect(before).not.toEqual([{ ZAVAZ__Estimated_Total__c: 0 }]);
+  technician.device.run("UPDATE SFProcessComponent SET parent_column = 'Order__c' WHERE Id LIKE 'C_WO_EDIT_%'");
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  await technician.restart();
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Grube");
+  await save(page);
+  expect(await technician.sync()).toBe(true);
+  expect([technician.device.read(sum), await technician.askOrg(sum)]).toEqual([before, before]);
+  await configure([]);
+});
+
 it("takes no changes and no new lines where the technician may only read", async () => {
   const { readOnly } = readData<{ Technician: { readOnly: string[] } }>("rights").Technician;
   /** Returns whether the customer's phone number and the order's city can be changed, and parts can be added. */

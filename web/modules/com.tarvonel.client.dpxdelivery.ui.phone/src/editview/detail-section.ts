@@ -58,11 +58,13 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   updateUI(): void {
     clearTimeout(this.#drawing);
     const { readOnly = false } = this.__settings;
-    const canAdd = !readOnly && this.getSectionModel().allowNewLines;
+    const { allowNewLines, __mistake: mistake } = this.getSectionModel();
+    const canAdd = !readOnly && allowNewLines;
     this.setTitle(this.#lines.title);
     this.removeInnerItems();
     if (!this.getExpanded()) return;
     this.add([
+      ...(mistake ? [{ xtype: "klor.label", cls: "x-empty-text", text: mistake }] : []),
       ...this.getStore()
         .getAll()
         .map((line) => this.#wayTo(line)),

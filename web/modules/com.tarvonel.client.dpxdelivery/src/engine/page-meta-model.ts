@@ -314,7 +314,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
 
   /** The business rules by the part of the page that they check: the header or a line section. */
   getBusinessRulesHash(): RuleSets {
-    return ruleSets(this._data.page, isBusinessRule);
+    return ruleSets(this._data, this.objMetadataMap, isBusinessRule);
   }
 
   getFieldUpdateRules(): RuleEntry[] {
@@ -322,7 +322,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
   }
 
   getFieldUpdateRulesHash(): RuleSets {
-    return ruleSets(this._data.page, isFormula);
+    return ruleSets(this._data, this.objMetadataMap, isFormula);
   }
 
   setAssociatedViewProcesses(processes?: readonly Process[] | null): void {

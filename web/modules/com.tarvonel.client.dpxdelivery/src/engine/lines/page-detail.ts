@@ -33,6 +33,7 @@ import { labelSetting } from "../page-section.ts";
 import { pairOf, storedValue } from "../values.ts";
 import { addLines, completeAdded, type LineGrid } from "./add-lines.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
+import { parentFieldOf } from "./parent-field.ts";
 
 /** A line section of a page. All its lines share its fields, which are bound to the line that is being edited. */
 export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
@@ -42,10 +43,11 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** The key of the lines in the page's data. */
   readonly layoutId = this._data.dtlLayoutId;
   /** Whether the org lets the technician add such lines, whatever the page says. */
-  readonly isCreateable = !this.#lacksParent && this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
+  readonly isCreateable =
+    !this.#parentField?.isMissing && this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
   /** Why the section can't show any lines, as markup. */
-  readonly __mistake = this.#lacksParent
-    ? officeMistake("part", escapeMarkup(this.title), `${this.objectName} has no field "${this.#parentField}"`)
+  readonly __mistake = this.#parentField?.isMissing
+    ? officeMistake("part", escapeMarkup(this.title), `${this.objectName} has no field "${this.#parentField.name}"`)
     : undefined;
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
@@ -95,10 +97,8 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
-  /** The field that refers to the header, if the layout names it. */
-  get #parentField(): string | undefined {
-    const { stringMap } = this.root.getRawPageMetaData().response;
-    return stringMap.find(({ key }) => key === this.layoutId)?.value;
+  get #parentField(): ReturnType<typeof parentFieldOf> {
+    return parentFieldOf(this._data, this.root.getRawPageMetaData(), this.root.objMetadataMap);
   }
 
   /** The field of a new line that refers to the header, with its value. */
@@ -107,7 +107,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     const model = this.root.getDataModel();
     const header = model.getData()?.getRawValues();
     const line: TransactionRecord = {};
-    if (field && header) setParent(line, field, header, (name) => pairOf(model.getHeldValue(name)).value);
+    if (field && header) setParent(line, field.name, header, (name) => pairOf(model.getHeldValue(name)).value);
     return line;
   }
 
@@ -294,12 +294,6 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override setCurrentRecordType(recordTypeId?: string | null): void {
     const own = storedValue(this.record.getReferenceValueFromPath(Constants.RECORD_TYPE_ID));
     super.setCurrentRecordType(recordTypeId || (own as string));
-  }
-
-  /** Whether the device can't tell which lines belong to the page's record. */
-  get #lacksParent(): boolean {
-    const field = this.#parentField;
-    return field !== undefined && !this.root.getFieldInfoFromName(this.objectName, field);
   }
 
   /** A lookup can only be used if it says whose records it finds. */

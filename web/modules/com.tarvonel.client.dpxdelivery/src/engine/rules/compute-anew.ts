@@ -61,8 +61,8 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
-  const rules = ruleSets(page, isFormula);
   const objects = Object.fromEntries(await Promise.all(describes));
+  const rules = ruleSets(layout, objects, isFormula);
   await noteNames(data.getRawValues(), layout, fieldsIn(rules));
   const before = { ...data.getRawValues() };
   const computedPage: ComputedPage = {

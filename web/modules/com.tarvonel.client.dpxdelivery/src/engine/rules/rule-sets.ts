@@ -3,12 +3,14 @@ import { packageField } from "#lib/utils";
 import type { FieldTypes, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   PageDescription,
+  PageLayoutDocument,
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { withRepeatedRules } from "../checklists/repeated-questions.ts";
 import { objectNameIn } from "../layout-fields.ts";
+import { parentFieldOf } from "../lines/parent-field.ts";
 
 /** The describes of objects, by name. */
 export type Describes = Readonly<Record<string, TransactionDescribe | undefined>>;
@@ -27,18 +29,20 @@ export function fieldTypesOf(objects: Describes): FieldTypes {
 }
 
 /** The rules of one kind, by the part of the page that they are about. */
-export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
-  const { header, details } = page;
+export function ruleSets(layout: PageLayoutDocument, objects: Describes, isOfKind: (rule: RuleEntry) => boolean) {
+  const { header, details } = layout.page;
   const sets: RuleSets & Record<"header", RuleSet> = {
     header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
   };
   const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // on a device, where each object has a table
-  for (const { dtlLayoutId, DetailLayout } of details) {
+  for (const section of details) {
+    const { dtlLayoutId, DetailLayout } = section;
     const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
-    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // the office may have hidden it later
+    const isGone = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // the office may have hidden it later
+    const isHidden = isGone || parentFieldOf(section, layout, objects)?.isMissing; // a sum without the lines would be 0
     sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
-  for (const rule of rulesIn(page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
+  for (const rule of rulesIn(layout.page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
   return sets;
 }
 
