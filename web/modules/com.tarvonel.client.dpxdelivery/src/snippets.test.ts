@@ -3,6 +3,8 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Operation, type RequestData } from "#modules/com.tarvonel.client.mvc/src/api";
+import { findObject } from "#org/crm/objects";
+import { readData } from "#org/data-files";
 import { removeLine } from "./screens/edit/remove-line.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import {
@@ -132,6 +134,47 @@ it("shows the sum that follows as soon as a button has changed prices", async ()
   expect(page.valueOf("ZAVAZ__Estimated_Total__c")).toBe(100);
   page.cancel();
 });
+
+it.each<[string, closed: "lines" | "prices" | "", code: string, complaint?: RegExp]>([
+  ["a closed line", "lines", "put(part, PRICE, 100)", /^Only the office can change .*\(Actual Price\)$/],
+  ["a closed field", "prices", "put(part, PRICE, 100)", /^Only the office can change .*\(Actual Price\)$/],
+  ["a price that is no number", "", "put(part, PRICE, 'n/a')", /^This step did not work.*Start work$/],
+  ["a closed line's own price", "lines", "put(part, PRICE, Number(get(part, PRICE)).toFixed(3))"],
+  [
+    "a new line beside closed ones",
+    "lines",
+    "parts.records.push({ targetRecordAsKeyValue: [{ key: PRICE, value: 100 }] })",
+  ],
+])(
+  "takes a total from a snippet only if the org gets the price of each line, too: with %s",
+  async (_, closed, code, complaint) => {
+    const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
+    const field = findObject(LINE)!.field("ZAVAZ__Actual_Price2__c")!;
+    onTestFinished(async () => {
+      final.splice(0);
+      field.updateable = true;
+      await configure([]);
+    });
+    if (closed === "lines") final.push(LINE);
+    field.updateable = closed !== "prices";
+    await configure([]);
+    const total = "ZAVAZ__Proforma_Invoice_Amount__c";
+    const page = await openWithSnippet(
+      "Start work",
+      `var PRICE = "${field.name}", part = parts.records[0].targetRecordAsKeyValue; ${code};
+     put(order.targetRecordAsKeyValue, "${total}", 222)`,
+      "a0W000000000014EAA",
+    );
+    const read = () => page.engine.getTargetData()!.getValueFromPath(total);
+    const before = read();
+    technician.messages = [];
+    await page.press("Start work");
+    expect(read()).toBe(complaint ? before : 222);
+    const texts = technician.messages.splice(0).map(({ text }) => text);
+    expect(texts).toEqual(complaint ? [expect.stringMatching(complaint)] : []);
+    page.cancel();
+  },
+);
 
 it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;

@@ -302,7 +302,9 @@ it("takes changes of what the technician may only make until the org has it, and
   initPricing();
   const priced = await technician.open("WO_PRICE", "a0W000000000006EAA");
   await priced.press("Get Price");
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/^Only the office can change/) }]);
   await save(priced);
+  technician.messages = [];
   expect(await technician.sync()).toBe(true);
   expect(logged()).toEqual([]);
   final.splice(0);

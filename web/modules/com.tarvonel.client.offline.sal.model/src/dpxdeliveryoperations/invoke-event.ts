@@ -2,6 +2,7 @@ import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { officeMistake } from "#toolkit/core/office-mistakes";
+import { checkPrices, Refusal } from "../targetrecord/check-prices.ts";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { identifyLines } from "../targetrecord/identify-lines.ts";
@@ -23,8 +24,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const additionalInfo = ask.additionalInfo ?? {};
     additionalInfo.eventType = event.eventType;
     const id = packageField(event.eventRawData, "Code_Snippet__c") ?? "";
-    const complain = (reason: unknown) =>
-      tellOfFailure(id, `${event.eventType} of ${metadata.processTitle}: ${reason}`);
+    const complain = (reason: unknown) => tellOfFailure(id, reason, `${event.eventType} of ${metadata.processTitle}`);
     const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(id) : "";
     const targetId = data.getTargetRecordId();
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
@@ -37,6 +37,8 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const answer = await run(snippet, request).catch(complain);
     if (!answer) return;
     identifyLines(request, answer);
+    const isSound = await checkPrices(request, answer).then(() => true, complain);
+    if (!isSound) return;
     await fitToFields(request, answer);
     shareChanges(request, answer);
     writeBack(answer);
@@ -93,8 +95,9 @@ function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
 }
 
 /** Without a word, a tap would have no effect, or a save would lack what the office adds to it. */
-async function tellOfFailure(snippetId: string, details: string): Promise<void> {
-  const text = officeMistake("step", escapeMarkup((await nameOfRecord(snippetId)) || snippetId), details);
+async function tellOfFailure(snippetId: string, reason: unknown, event: string): Promise<void> {
+  const name = escapeMarkup((await nameOfRecord(snippetId)) || snippetId);
+  const text = reason instanceof Refusal ? reason.message : officeMistake("step", name, `${event}: ${reason}`);
   getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
 }
 
