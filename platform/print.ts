@@ -7,7 +7,11 @@ const DOCUMENT = "http://document.invalid/";
 /** What comes from a template stands behind these rules, and can change them. */
 const RULES = `
   @page { margin: 15mm; }
-  body { margin: 0; min-width: min-content; } /* a wide Arabic table would begin beyond the left edge */
+  body {
+    margin: 0;
+    min-width: min-content; /* a wide Arabic table would begin beyond the left edge */
+    overflow-wrap: break-word; /* a long word would cover the next column */
+  }
   img, svg { max-width: 100vw; }
   img:not([src], [srcset], picture *) { display: none; } /* it would be drawn as a torn one */
   /* on paper nobody scrolls to the rest of what was typed or chosen */

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { page } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import { TdNodeProcessor } from "./engine/element-processors.ts";
 import { enterAgain, entriesOf } from "./screens/entries.ts";
@@ -106,6 +107,12 @@ it.each([
   ["position", '<b style="position:fixed;inset:0;background:#fff">Total: 130.00</b>'],
   ["negative margin", `<p style="margin:-60px 0 0">${"\u2588<br>".repeat(9)}</p>`],
   ["padding within a line", '<b style="padding:90px 0;background:#fff">130.00</b>'],
+  ["large letters", '<span style="font-size:90px">130</span>'],
+  ["words in place of bullets", `<ul><li style='list-style-type:"${"\u2588".repeat(60)}"'>Seal</li></ul>`],
+  ["width and direction", '<div dir="rtl"><p style="width:900px">130.00</p></div>'],
+  ["unbroken line", `<b style="white-space:nowrap">${"130.00 ".repeat(60)}</b>`],
+  ["item of another list", '<li style="width:900px">130.00</li>'],
+  ["link within a link", '<a style="font-size:300px">130</a>'],
   ["closing tags", "</li></ul></p></td></table><td><s>"],
   ["end of an attribute", `<i title='" style=;position:fixed;inset:0;background:#fff'>130.00</i>`],
   ["class of the template", '<b class="stamp">130.00</b><footer>130.00</footer>'],
@@ -116,7 +123,9 @@ it.each([
   const fields = [{ fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify(question) } }];
   const checklist = JSON.stringify({ page: { header: { sections: [{ sectionDetail: {}, fields }] } } });
   const { engine, root } = await openDocument({
-    template: `<style>.stamp,footer{position:fixed;inset:0}</style><h1>${total}</h1>
+    template: `<style>.stamp,footer{position:fixed;inset:0}table{table-layout:fixed;width:600px;line-height:16px}
+      button{height:auto!important}</style><h1>${total}</h1>
+      <table><tr><td>${total}</td><td><div klor-data="<a>{{$D.WO.Note}}</a>"></div></td><td>${total}</td></tr></table>
       <div klor-data='<ul title="{{$D.WO.Note}}"><li>{{$D.WO.Note}}</li></ul>${total}'></div>
       <div klor-data="{{$F.FORMAT('<p>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Part</th></tr></thead></table>
@@ -129,26 +138,44 @@ it.each([
   for (const shown of [root, paper]) {
     document.body.replaceChildren(shown);
     const totals = [...shown.querySelectorAll(".total")];
-    expect(totals.map(({ parentElement }) => parentElement!.localName)).toEqual(["h1", "div", "div"]);
+    expect(totals.map(({ parentElement }) => parentElement!.localName)).toEqual(["h1", "td", "td", "div", "div"]);
     for (const element of totals) {
       element.scrollIntoView({ block: "center" });
       const { x, y, width, height } = element.getBoundingClientRect();
-      expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(element);
+      const there = document.elementsFromPoint(x + width / 2, y + height / 2);
+      expect(there.filter((other) => !other.contains(element))).toEqual([]);
     }
   }
 });
 
-it("leaves ordinary rich text and the template's own markup as they are", async () => {
-  const rich = `<p style="color: red; text-align: center; margin: 0cm 0cm 8pt;">Seal <font size="2" color="#ff0000">changed</font></p>
+it.each([
+  `<p style="color: red; text-align: center; margin: 0cm 0cm 8pt;">Seal <font size="2" color="#ff0000">changed</font></p>
     <table border="1" width="600"><tbody><tr><td style="border: 1px solid red; padding: 4px; background-color: yellow;">9</td></tr></tbody></table>
-    <span style="display: none;">internal</span><img src="${PICTURE}" style="max-width: 100%; height: 20px;" alt="">`;
+    <span style="display: none;">internal</span><img src="${PICTURE}" style="max-width: 100%; height: 20px;" alt="">`,
+  `<b>Seal</b> <mark>changed</mark>, H<sub>2</sub>O <span style="font-size: 24px;">again</span> <img src="${PICTURE}" width="30" height="40" alt="">`,
+  '<h2>Work</h2><ol><li>Seal<ul><li>changed</li></ul></li></ol><p dir="rtl">תיקון <a href="#a">12</a></p><blockquote>Done</blockquote>',
+])("shows ordinary rich text where and as it was written: %s", async (rich) => {
+  const looksOf = async (text: string) => {
+    const { root } = await openDocument({
+      template: `<style>section, span { color: blue }</style><div klor-data="${text}"></div><div klor-data="Note: ${text}"></div>`,
+      aliases: { WO: { records: { Rich: rich } } },
+    });
+    return [...root.querySelectorAll("[klor-data] :not([style^='all: unset'])")].map((element) => {
+      const { color, font, border, backgroundColor } = getComputedStyle(element);
+      const look = [color, font, border, backgroundColor].join("; ");
+      return [element.localName, element.textContent, element.getBoundingClientRect().toJSON(), look];
+    });
+  };
+  expect(await looksOf("{{$D.WO.Rich}}")).toEqual(await looksOf(rich.replaceAll('"', "&quot;")));
+});
+
+it("leaves the template's own markup as it is", async () => {
   const own = '<div class="stamp" id="paid" style="position:relative;top:-2px">Paid R&amp;D</div>';
   const { root } = await openDocument({
-    template: `<div klor-data="{{$D.WO.Rich}}"></div>
-      <div klor-data='{{$F.FORMAT("${own.replaceAll('"', '\\"').replace("R&amp;D", "{0}")}",$D.WO.Name)}}'></div>`,
-    aliases: { WO: { records: { Rich: rich, Name: "R&D" } } },
+    template: `<div klor-data='{{$F.FORMAT("${own.replaceAll('"', '\\"').replace("R&amp;D", "{0}")}",$D.WO.Name)}}'></div>`,
+    aliases: { WO: { records: { Name: "R&D" } } },
   });
-  expect([...root.querySelectorAll("[klor-data]")].map(({ innerHTML }) => innerHTML)).toEqual([rich, own]);
+  expect(root.querySelector("[klor-data]")!.innerHTML).toBe(own);
 });
 
 it("shows whatever the office puts into a template, runs nothing, and hands in what people enter there", async () => {
@@ -255,12 +282,26 @@ it("keeps the lines in which somebody wrote a text, and not those of the templat
   expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "Seal &amp; hose<br>changed", "<b>Rich</b>\ntext"]);
 });
 
-it("isn't as wide as a link in a note", async () => {
+it("lets no plain text write over the lines around it, or turn them round", async () => {
+  const totalsWith = async (Note: string) => {
+    const { root } = await openDocument({
+      template: "<p><b>Total: 530</b></p><p>{{$D.WO.Note}} <b>Total: 530</b></p>",
+      aliases: { WO: { records: { Note } } },
+    });
+    const totals = [...root.querySelectorAll("b")];
+    return Promise.all(totals.map((element) => page.screenshot({ element, base64: true, save: false })));
+  };
+  expect(await totalsWith(`x${"\u0301\u200d".repeat(90)}\u202e`)).toEqual(await totalsWith("x"));
+});
+
+it("isn't as wide as a link in a note, or as words that protected blanks join", async () => {
   const link = `https://maps.example/?place=${"aB3".repeat(60)}`;
   const { root } = await openDocument({
     template: `<style>i{background:url(data:image/png;base64,${"aB3".repeat(60)})}</style><p>{{$D.WO.Note}}</p>
-      <table><tr><td>{{$D.WO.Note}}</td></tr></table><div klor-data="{{$D.WO.Rich}}"></div>`,
-    aliases: { WO: { records: { Note: link, Rich: `<a href="${link}">${link}</a>` } } },
+      <table><tr><td>{{$D.WO.Note}}</td></tr></table><div klor-data="{{$D.WO.Rich}}"></div><p>{{$D.WO.Joined}}</p>`,
+    aliases: {
+      WO: { records: { Note: link, Rich: `<a href="${link}">${link}</a>`, Joined: "Seal\u00a0".repeat(60) } },
+    },
   });
   (root as HTMLElement).style.width = "min-content";
   expect(root.getBoundingClientRect().width).toBeLessThan(600);

@@ -47,8 +47,15 @@ export function fillWithMarkup(element: Element, markedText: string): void {
 
 /** Elements that hold only text, and drawings: neither can contain line breaks or places to sign. */
 export const TEXT_ONLY = "style, textarea, option, title, svg";
-/** A run of characters without a blank that is too long for a word: a link, or a drawn line. */
-const LONG_WORD = /[!-~]{30}(?=[!-~])/g;
+/** Letters and signs between which lines don't end. Browsers know where words end in languages without blanks. */
+const SOLID = "[!-~\\u00a0-\\u0dff\\u1e00-\\u1fff\\u202f-\\u2dff]";
+/** A run that is too long for a word: a link, a drawn line, or words that are joined by protected blanks. */
+const LONG_WORD = new RegExp(`${SOLID}{9,29}[\\u00a0\\u202f](?=${SOLID}{20})|${SOLID}{30}(?=${SOLID})`, "g");
+/**
+ * Accents beyond those that any language puts on a letter would tower over the lines above. The other sign writes all that
+ * follows backwards, such as a total.
+ */
+const UNRULY = /(?<=[\p{Mn}\p{DI}]{4})[\p{Mn}\p{DI}]+|\u202e/gu;
 /** Separates the pieces of a long word until they are put on the page. */
 const WORD_BREAK = "\u2029";
 const BREAKS = new Map([
@@ -56,13 +63,15 @@ const BREAKS = new Map([
   [WORD_BREAK, "wbr"],
 ]);
 
-/** Turns the marks into line breaks, and lets long links break: otherwise they would widen the whole document. */
+/** Turns the marks into line breaks, and keeps texts within their lines: a long link would widen the whole document. */
 export function breakLines(root: Element): void {
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
     const text = walker.currentNode as Text;
-    if (!/\u2028|[!-~]{31}/.test(text.data)) continue;
+    const data = text.data.replace(UNRULY, "");
+    if (data !== text.data) text.data = data;
+    if (!data.includes(LINE_END) && data.search(LONG_WORD) < 0) continue;
     if (text.parentElement!.closest(TEXT_ONLY)) text.data = text.data.replaceAll(LINE_END, "\n");
     else texts.push(text);
   }

@@ -32,13 +32,20 @@ const LOOK =
 const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?:[^()]|\brgba?\([^()]*\))*$/;
 /** Templates fix their own header or footer to the page. */
 const SECTIONS = /(?<=<\/?)(?:article|aside|footer|header|main|nav|section)\b/gi;
-/** Within a line, an element doesn't make room for these: it would cover the lines above. */
+/** Elements that can stand in a line. */
 const WITHIN_LINE = words(
-  `a abbr b bdi bdo big cite code del dfn em font i ins kbd label mark q s samp small span strike strong sub sup time tt u
-  var`,
+  `a abbr b bdi bdo big br cite code del dfn em font i img input ins kbd label mark q s samp small span strike strong sub sup
+  time tt u var wbr`,
 );
-const HEIGHT = /^(?:border|padding)-(?:top|bottom|block-start|block-end)(?:-width)?$/;
-const THIN = /^(?:\d(?:\.\d+)?p[xt]|0?\.[01]\d*r?em|0|thin|medium|thick)$/;
+/** Those that may take more room than the line has. */
+const LARGE = "big, img, input, mark, [size]";
+/** Styles by which a word takes no more room than others. Behind a tall font, a background would. */
+const WORD_STYLE = /^(?:color|display|font-(?:family|style|weight)|text-decoration-.+|visibility)$/;
+/** Beside these, the template's next lines would begin. */
+const FLOATING = ":is(img, input, table):is([align=left i], [align=right i])";
+/** Cuts off all but the tips of letters. With a wider one, the whole page would be printed too small to read. */
+const BOX = "overflow: clip; overflow-clip-margin: 2px; max-width: 2000px";
+const BOX_IN_LINE = "display: inline-block; baseline-source: first; max-width: 100%";
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
@@ -48,18 +55,34 @@ export function readRichText(markup: string): DocumentFragment {
 }
 
 /**
- * Cleans a record's text by itself, before it is put into the template's markup. It can't end the template's elements, and it
- * keeps its place: it could cover a total.
+ * Cleans a record's text by itself, before it is put into the template's markup: it can't end the template's elements. Mere words
+ * become part of the template's line. Anything else stands in a box that cuts off what would leave it: it could cover a total.
  */
 export function safeRichText(markup: string): string {
   const { body } = document.implementation.createHTMLDocument(); // loads and runs nothing
   body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)button\b/gi, "span"); // nothing that asks for a tap
   cleanRichText(body);
-  for (const element of body.querySelectorAll<HTMLElement>("*")) keepInPlace(element);
-  return body.innerHTML;
+  const elements = [...body.querySelectorAll<HTMLElement>("*")];
+  for (const element of elements) keepLook(element);
+  const fitsLine = elements.every(({ localName }) => WITHIN_LINE.has(localName));
+  return fitsLine && elements.every(isWord) ? body.innerHTML : boxAround(body, fitsLine);
 }
 
-function keepInPlace(element: HTMLElement): void {
+function isWord(element: HTMLElement): boolean {
+  return !element.matches(LARGE) && [...element.style].every((name) => WORD_STYLE.test(name));
+}
+
+/** The box looks like nothing, whatever the template's rules for such elements. */
+function boxAround(content: HTMLElement, fitsLine: boolean): string {
+  for (const table of content.querySelectorAll("table")) table.style.maxWidth ||= "100%"; // rather than being cut off
+  const display = fitsLine || content.querySelector(FLOATING) ? "flow-root" : "block";
+  const box = (tag: string) => `<${tag} style="all: unset; display: ${display}; ${BOX}">${content.innerHTML}</${tag}>`;
+  // a link or an item can end those of the template, with all that is open in them, but no section
+  if (!fitsLine || content.querySelector("a")) return box("section");
+  return `<span style="all: unset; ${BOX_IN_LINE}">${box("span")}</span>`;
+}
+
+function keepLook(element: HTMLElement): void {
   for (const { name } of [...element.attributes]) {
     if (OWN_ATTRIBUTES.has(name) || /^(aria|data)-/.test(name)) element.removeAttribute(name);
   }
@@ -70,7 +93,6 @@ function keepInPlace(element: HTMLElement): void {
 }
 
 function isLook({ localName }: Element, name: string, value: string): boolean {
-  if (HEIGHT.test(name) && WITHIN_LINE.has(localName)) return THIN.test(value);
   const isKnown = LOOK.test(name) || LOOK.test(`${name}: ${value}`) || (name === "height" && localName === "img");
   return isKnown && PLAIN_VALUE.test(value);
 }
