@@ -4,17 +4,11 @@ import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.clien
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
-import { fillPlace, openToKeys, removeTapAreas, signaturePlace, titleRow } from "./signature-place.ts";
+import { fillPlace, openToKeys, signaturePlace, titleRow } from "./signature-place.ts";
 
 const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
 
 export class OPDocView extends DocumentView {
-  #restoreTapAreas?: () => void;
-
-  override removeSignatureButtons(): void {
-    this.#restoreTapAreas = removeTapAreas(this.__root!.querySelector("#document_page")!);
-  }
-
   override createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
     const [uniqueName, uniqueId, mandatory, height, width, onTap, title] = place;
     const isOptional = String(mandatory).toLowerCase() !== "true";
@@ -55,11 +49,6 @@ export class OPDocView extends DocumentView {
   override requestClose(): void {
     KLOR.Msg.toast({ text: translateWords(SENT), duration: 5000 });
     super.requestClose();
-  }
-
-  override __requestFailed(message: string): void {
-    this.#restoreTapAreas?.();
-    super.__requestFailed(message);
   }
 }
 

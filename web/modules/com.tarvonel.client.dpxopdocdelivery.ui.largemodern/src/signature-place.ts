@@ -22,8 +22,6 @@ const READ_BY_TAP = ["signature-name", "imgHeight", "imgWidth"];
 const ROW = 'id="image-signature-div" style="display:table-row;"';
 /** Lets taps through to the element around it. */
 const LINE = '<hr style="pointer-events : none !important;"';
-/** The height of the line below a signature on paper. */
-const LINE_HEIGHT = "1.4em";
 
 /** The markup of a place, between the marks that let the engine find it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
@@ -71,22 +69,6 @@ export function fillPlace(place: Element, signature: CapturedSignature, fileName
 function nameRow(row: HTMLElement): void {
   const state = row.querySelector("img")?.alt ?? row.textContent;
   row.ariaLabel = [row.nextElementSibling?.textContent, state].filter(Boolean).join(" ");
-}
-
-/** Removes the areas that nobody has signed, but keeps their space. Returns a function that puts them back. */
-export function removeTapAreas(page: Element): () => void {
-  const areas = [...page.querySelectorAll<HTMLElement>(`div[signature-name][id="${TAP_AREA}"]`)];
-  const rows = areas.map(({ parentElement }) => parentElement!);
-  for (const [index, area] of areas.entries()) {
-    area.remove();
-    rows[index]!.style.height = `calc(${area.getAttribute("imgHeight")} + ${LINE_HEIGHT})`;
-  }
-  return () => {
-    for (const [index, area] of areas.entries()) {
-      rows[index]!.prepend(area);
-      rows[index]!.style.height = "";
-    }
-  };
 }
 
 function attributes(values: string[]): string {

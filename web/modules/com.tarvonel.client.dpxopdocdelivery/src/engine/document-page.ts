@@ -52,12 +52,16 @@ export function expandChecklists(template: string, alias: string): string {
 }
 
 /**
- * The markup of a finished document. Its style rules come first, and nothing in it reacts to taps. Below a signature, the
- * title of its button stays as text: it says who has signed.
+ * The markup of a finished document. Its style rules come first, and nothing in it reacts to taps. Places that nobody has signed
+ * are left out. Below a signature, the title of its button stays as text: it says who has signed.
  */
 export function finishedMarkup(page: Element, styles = ""): string {
   keepEntries(page);
   const copy = page.cloneNode(true) as Element;
+  for (const area of copy.querySelectorAll("[signature-name]")) {
+    const place = area.closest(`#${CSS.escape(area.getAttribute("signature-name")!)}`);
+    if (!place?.querySelector("img")) place?.remove();
+  }
   for (const button of copy.querySelectorAll("img + button[signature-name]")) {
     button.outerHTML = `<div style="break-before: avoid">${button.innerHTML}</div>`;
   }

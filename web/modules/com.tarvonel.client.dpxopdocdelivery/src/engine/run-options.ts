@@ -29,7 +29,7 @@ export interface DocumentOptions extends EngineOptions {
   requestCancel?: Callback;
   /** "add" if a mandatory signature is missing, "remove" if none is. The button has already been disabled or enabled. */
   changeStyleSignature?: Callback<[change: "add" | "remove", buttonId: string, root: HTMLElement]>;
-  /** Removes the places that nobody has signed from the page, just before its markup is read. */
+  /** Called just before the markup of the finished page is read, which leaves out places that nobody has signed. */
   removeSignatureButtons?: Callback;
   createSignatureButtons?: SignatureButtons;
   /**

@@ -121,7 +121,7 @@ export abstract class DocumentView extends View {
     this.__allowFinish(change === "remove");
   }
 
-  /** The engine itself leaves its buttons out of the finished document. */
+  /** The engine itself leaves out of the finished document what nobody has signed. */
   removeSignatureButtons(): void {}
 
   createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
