@@ -61,18 +61,23 @@ export class BillingTechnician {
       this.#save("WO_REORDER", async (page) => {
         while (page.grid("Parts").rows.length > 1) await page.grid("Parts").remove(0);
       }),
+    "takes what was ordered along to another order": () => this.#save("WO_FOLLOWUP", async () => {}),
+    "uses an ordered part, or orders one": () =>
+      this.#edit("WO_EDIT", "Parts", () => ({
+        RecordTypeId: this.chance.one(["Usage/Consumption", "Request/Receipt"]),
+      })),
     "prices the order": () => this.#save("WO_PRICE", (page) => this.#press(page)),
     "agrees on a price": () =>
-      this.#edit("WO_PRICE", "All lines", () => named({ Use_Price_From_Pricebook: false, Actual_Price2: 40 })),
+      this.#edit("WO_PRICE", this.#priced, () => named({ Use_Price_From_Pricebook: false, Actual_Price2: 40 })),
     "changes a line and prices it": () =>
-      this.#edit("WO_PRICE", "All lines", () =>
+      this.#edit("WO_PRICE", this.#priced, () =>
         named(this.chance.one<Fields>([{ Actual_Quantity2: this.#quantity }, { Actual_Price2: 20 }])),
       ),
     "adds travel or expenses": () =>
       this.#save("WO_PRICE", async (page) => {
         const kind = this.chance.one([{ Line_Type: "Travel" }, { Line_Type: "Expenses", Expense_Type: "Parking" }]);
         await page
-          .grid("All lines")
+          .grid("Labour and travel")
           .add(named({ ...kind, Actual_Price2: 12, Use_Price_From_Pricebook: this.chance.happens(0.5) }));
       }),
     syncs: () => this.sync(),
@@ -111,6 +116,11 @@ export class BillingTechnician {
   async stop(): Promise<void> {
     await this.technician.device.comeToRest();
     await this.technician.stop();
+  }
+
+  /** A line section of the page for prices. */
+  get #priced(): string {
+    return this.chance.one(["Parts used", "Labour and travel"]);
   }
 
   get #quantity(): number {

@@ -292,6 +292,9 @@ it("opens a linked action on the copied line that was tapped, also where the sav
     ];
     await com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray });
   });
+  await edit(1, "Order parts again");
+  await button("Save").tap();
+  await waitForOrder();
   await edit(1, "Follow-up order");
   await expect.poll(() => field("City").inputValue()).toBe("Kiel");
   const last = page.locator(".dpx-lines [role=row]", { hasText: "Seal Kit" }).filter({ visible: true }).last();

@@ -70,7 +70,7 @@ it.each([
     await seen("Plön").waitFor();
     await takeStep(/^(Service report|Servicebericht)$/);
     await page.setViewportSize({ width: 844, height: 390 }); // the application turns the phone like this
-    await button("Customer signature").tap();
+    await button(/^(Customer signature|Unterschrift des Kunden)$/).tap();
     const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
     await page.mouse.move(x + width / 8, y + height / 2); // not in the same place as the last tap
     await page.mouse.down();

@@ -22,9 +22,10 @@ async function openPrices(order: number): Promise<void> {
   await button("Get Price").waitFor();
 }
 
-/** The lines as the page lists them, each with its name, quantity and price. */
+/** The lines as the page lists them, each with its name, quantity and price, parts also with that of a piece. */
 async function prices(): Promise<string[]> {
-  const [, ...rows] = await page.locator(".dpx-lines [role=row]").filter({ visible: true }).allInnerTexts();
+  const lines = page.locator(".dpx-lines [role=row]", { hasNot: page.getByRole("columnheader") });
+  const rows = await lines.filter({ visible: true }).allInnerTexts();
   return rows.map((row) =>
     row
       .split(/\s*\n\s*|\t/)
@@ -45,9 +46,7 @@ const field = (label: string): Locator =>
   page.getByLabel(label, { exact: true }).and(page.locator("input")).filter({ visible: true }).last();
 
 async function addPart(product: string): Promise<void> {
-  await button("Add").tap();
-  await field("Line Type").tap();
-  await page.locator(".x-select-overlay").getByText("Parts", { exact: true }).filter({ visible: true }).tap();
+  await button("Add").first().tap();
   await field("Product").tap();
   await page.locator("dialog [role=row]", { hasText: product }).filter({ visible: true }).tap();
   await button("Done").tap();
@@ -72,9 +71,10 @@ async function billed(order: string): Promise<unknown[]> {
 }
 
 /** What the customer reads above the place to sign. */
-async function expectReport(total: string): Promise<void> {
-  await filled.device.takeStep(6, "Service report");
+async function expectReport(order: number, total: string, more?: Locator): Promise<void> {
+  await filled.device.takeStep(order, "Service report");
   await page.getByText(total, { exact: true }).waitFor();
+  await more?.waitFor();
   await button("Cancel").tap();
 }
 
@@ -90,10 +90,10 @@ it("prices an order under contract, line by line, with its travel", async () => 
   await expect
     .poll(prices)
     .toEqual([
-      "Seal Kit SK-1, 3.000, 27.00",
-      "Dosing Pump P-4, 2.000, 80.00",
+      "Seal Kit SK-1, 3.000, 12.50, 27.00",
+      "Dosing Pump P-4, 2.000, 40.00, 80.00",
       "Control Panel CP-2, 0.000, 0.00",
-      "Repair, 1.500, 90.00",
+      "Labor, Repair, 1.500, 90.00",
     ]);
   expect(await Promise.all(["Travel Rate", "Travel Unit", "Proforma Invoice Amount"].map(shown))).toEqual([
     "25.00",
@@ -107,25 +107,24 @@ it("prices an order under contract, line by line, with its travel", async () => 
 
   await addPart("Seal Kit SK-1");
   await button("Get Price").dblclick();
-  await expect.poll(prices).toContain("Seal Kit SK-1, 1.000, 9.00");
+  await expect.poll(prices).toContain("Seal Kit SK-1, 1.000, 12.50, 9.00");
   await button("Save").tap();
   await filled.device.confirmWarnings();
   await button("Save").tap();
   await button("Summary").waitFor();
   await filled.device.sync();
-  expect(await billed("WO-00006")).toEqual([231, [27, 80, 0, 90, 9]]);
-  await expectReport("The total follows, since not everything has a price yet.");
+  expect(await billed("WO-00006")).toEqual([null, [27, 80, 0, 90, 9]]); // the office would bill too little
+  await expectReport(6, "So far: 231.00 EUR");
 });
 
 it("has the customer sign a total that follows the lines, whether or not somebody taps Get Price", async () => {
   await openPrices(6);
   await page.locator(".dpx-lines [role=row]", { hasText: "Control Panel" }).filter({ visible: true }).tap();
-  await page.getByLabel("Use Price From Pricebook").last().uncheck();
-  await field("Actual Price").fill("100");
+  await field("Actual Price").fill("100"); // in no price book
   await button("Done").tap();
   await button("Save").tap();
   await button("Summary").waitFor();
-  await expectReport("Total with labour and travel: 331.00");
+  await expectReport(6, "Total: 331.00 EUR");
 
   await filled.device.takeStep(6, "Edit work order");
   await button("Quick Save").waitFor(); // the order's own page lists the same lines
@@ -134,7 +133,29 @@ it("has the customer sign a total that follows the lines, whether or not somebod
   await button("Done").tap();
   await button("Save").tap();
   await button("Summary").waitFor();
-  await expectReport("Parts, estimated: 330.00");
+  await expectReport(6, "So far: 431.00 EUR");
+});
+
+it("has the customer sign for an ordered part once it is fitted, and takes along what isn't fitted yet", async () => {
+  await filled.device.takeStep(1, "Order parts again");
+  await button("Save").tap();
+  await button("Parts (6)").waitFor();
+  const ordered = page.getByRole("table").filter({ hasText: "Ordered, not fitted yet" }).getByText("Dosing Pump P-4");
+  await expectReport(1, "So far: 530.00 EUR", ordered);
+
+  await filled.device.takeStep(1, "Edit work order");
+  await button("Quick Save").waitFor();
+  await page.locator(".dpx-lines [role=row]", { hasText: "Dosing Pump" }).filter({ hasText: "Ordered" }).last().tap();
+  await field("Record Type").tap();
+  await page.locator(".x-select-overlay").getByText("Used", { exact: true }).filter({ visible: true }).tap();
+  await button("Done").tap();
+  await button("Save").tap();
+  await button("Summary").waitFor();
+  await expectReport(1, "So far: 1,010.00 EUR");
+
+  await filled.device.takeStep(1, "Follow-up order");
+  await button("Parts (2)").waitFor();
+  await leave();
 });
 
 it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {
@@ -158,13 +179,13 @@ it("asks for the entitlement check first, by whichever way the technician leaves
   await filled.device.waitUntilSynced();
   await openPrices(7);
   await button("Get Price").tap();
-  await expect.poll(prices).toEqual(["Seal Kit SK-1, 1.000, 12.50"]);
+  await expect.poll(prices).toEqual(["Seal Kit SK-1, 1.000, 12.50, 12.50"]);
   await leave();
 });
 
 it("charges nothing for parts under warranty", async () => {
   await openPrices(8);
   await button("Get Price").tap();
-  await expect.poll(prices).toEqual(["Seal Kit SK-1, 2.000, 0.00"]);
+  await expect.poll(prices).toEqual(["Seal Kit SK-1, 2.000, 12.50, 0.00"]);
   expect(await explanation("Seal Kit SK-1")).toContain("Part is covered by warranty.");
 });

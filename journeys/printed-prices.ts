@@ -15,7 +15,7 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 const REPORT = readFileSync("platform/org/demonstration/files/work-order-report.html", "utf8");
 /** Everything about money, from the first table of lines to the checklists. */
 const BILL = REPORT.slice(REPORT.indexOf("<table"), REPORT.indexOf("{{$F.CHECKLIST()}}"));
-const TABLES = /<table class="lines( billed)?" klor-data="{{\$D\.(\w+)}}">.*?klor-data="([^"]*)">Price/gs;
+const TABLES = /<table class="lines" klor-data="{{\$D\.(\w+)}}">.*?klor-data="([^"]*)">Price/gs;
 const PARAGRAPHS = /<p(?: class="[^"]*")?>([^<]*)<\/p>/g;
 
 /** What the service report of an order says about money, without a page to print it on. */
@@ -35,9 +35,7 @@ export async function printPrices(order: string): Promise<PrintedPrices> {
   const fill = (text: string) => new AbstractNodeProcessor().parseandreplaceExpressions(text, { jsee } as NodeToFill);
 
   const texts = Array.from(BILL.matchAll(PARAGRAPHS), ([, text = ""]) => fill(text)).filter(Boolean);
-  const isPriced = texts.some((text) => text.startsWith("Total") || text.startsWith("The total"));
-  const tables = [...BILL.matchAll(TABLES)].filter(([, isBilled]) => isPriced || !isBilled);
-  const lines = tables.flatMap(([, , alias = "", price = ""]) => {
+  const lines = [...BILL.matchAll(TABLES)].flatMap(([, alias = "", price = ""]) => {
     const records = jsee.evalExpression(`$D.${alias}`) as object[];
     const prices = records.map((record) => {
       jsee.addContext({ [alias]: record }, "$D");

@@ -64,14 +64,14 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
         diary.push(`${name} ${deed}`);
         await person.work[deed]!();
         const { lines, texts } = await person.readReport();
-        const [total = ""] = texts.slice(-1);
         diary.push(`    ${lines.join(" + ")}: ${texts.join(" ")}`);
-        if (!/\d$/.test(total)) return;
-        const sum = [...lines, ...texts.slice(0, -1)].reduce((sum, text) => sum + amountIn(text), 0);
-        expect(amountIn(total), diary.at(-1)).toBeCloseTo(sum);
-        if (total.startsWith("Total") && chance.happens(0.5)) {
-          expect((await person.totalNow()) ?? sum, diary.at(-1)).toBeCloseTo(sum);
-        }
+        const [total, travel, known] = ["Total", "Travel", "So far"].map((word) => amountAfter(word, texts));
+        const sum = lines.reduce((sum, price) => sum + amountIn(price), travel ?? 0);
+        expect(total ?? known ?? 0, diary.at(-1)).toBeCloseTo(sum);
+        if (total === undefined) return;
+        expect(lines, diary.at(-1)).not.toContain("follows");
+        // the page adds up before it rounds to cents
+        if (chance.happens(0.5)) expect((await person.totalNow()) ?? sum, diary.at(-1)).toBeCloseTo(sum, 1);
       });
     }
 
@@ -82,18 +82,21 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
     );
     for (const { name, page, person } of people) {
       const { lines, texts } = await page.run(() => person.readReport());
-      const [total = ""] = texts.slice(-1);
-      // as long as a price is missing, the org knows only the sum of the others
-      const partial = total.startsWith("The total follows") ? expect.any(Number) : null;
-      const signed = total.startsWith("Total") ? amountIn(total) : partial;
-      expect(amount ?? null, `${name}, all synced: ${lines.join(" + ")}: ${texts.join(" ")}`).toEqual(signed);
+      const signed = amountAfter("Total", texts);
+      expect(amount ?? undefined, `${name}, all synced: ${lines.join(" + ")}: ${texts.join(" ")}`).toEqual(signed);
     }
   },
 );
 
-/** 1234.5 for "Total: 1,234.50" */
+/** 1234.5 for "1,234.50", and nothing for "follows" and "free of charge" */
 function amountIn(text: string): number {
-  return Number(text.replace(/^.*: |,/g, ""));
+  return Number.parseFloat(text.replaceAll(",", "")) || 0;
+}
+
+/** 1234.5 for "Total: 1,234.50 EUR" */
+function amountAfter(word: string, texts: string[]): number | undefined {
+  const text = texts.find((text) => text.startsWith(`${word}: `));
+  return text === undefined ? undefined : amountIn(text.slice(word.length + 2));
 }
 
 /** What the office does to the lines of an order. Each change returns what it was. */
@@ -113,9 +116,15 @@ function officeWork(office: Office, dispatcher: Visitor, order: string, chance: 
     change("End_Date_and_Time", () => `2027-01-04T1${chance.one([3, 5])}:00:00.000Z`),
     change("Is_Billable", () => chance.happens(0.5)),
     async () => {
+      const found = await lines();
+      const RecordTypeId = chance.one(["012000000000012AAA", "012000000000014AAA"]);
+      if (found.length > 0) await office.change(LINE, { Id: chance.one(found).Id, RecordTypeId });
+      return "the office uses a line, or orders it";
+    },
+    async () => {
       await office.add(LINE, {
         [ORDER]: order,
-        RecordTypeId: "012000000000012AAA",
+        RecordTypeId: chance.one(["012000000000012AAA", undefined]),
         ZAVAZ__Line_Type__c: "Parts",
         ZAVAZ__Product__c: product(),
         ZAVAZ__Actual_Quantity2__c: 1,

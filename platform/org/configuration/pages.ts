@@ -49,8 +49,8 @@ interface PageOwner {
 
 interface LineUse {
   name: string;
-  /** Whether new lines start with the section's own values. */
-  hasTemplate: boolean;
+  /** Whether the page makes its lines from others. Then there may be none, and new ones don't start with the section's values. */
+  isCopied: boolean;
 }
 
 const { sections, lines } = readData<{
@@ -103,8 +103,8 @@ export function pageDocument(owner: PageOwner, page: Page, lineUses: LineUse[]) 
       sections: parts.map((section, at) => sectionOf(section, `${name}_S${at + 1}`, object, at + 1, isView)),
     },
     details: lineUses.map((line, at) => {
-      const { template, ...section } = lines[line.name]!;
-      const used = line.hasTemplate ? { ...section, template } : section;
+      const { template, none, ...section } = lines[line.name]!;
+      const used = line.isCopied ? section : { ...section, template, none };
       return linesOf(used, lineSectionId(name, line.name), at + 1, isView);
     }),
   };

@@ -64,7 +64,7 @@ export function layoutRows(inWords: (english: string) => string): Rows<"SFPageLa
 /** The layout document of a process. */
 export function layoutOf(name: string) {
   const { page = {}, lines = {}, type, name: title, alias = NO_ALIAS, ...process } = processes[name]!;
-  const lineUses = Object.entries(lines).map(([line, { copies }]) => ({ name: line, hasTemplate: !copies }));
+  const lineUses = Object.entries(lines).map(([line, { copies }]) => ({ name: line, isCopied: copies !== undefined }));
   return pageDocument({ ...process, name, title, alias, isView: type === "VIEW RECORD" }, page, lineUses);
 }
 

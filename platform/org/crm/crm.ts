@@ -110,6 +110,7 @@ export class Crm {
   #write(object: CrmObject, record: CrmRecord, time = now()): CrmRecord {
     const written = {
       ...record,
+      ...(object.standardType && { RecordTypeId: record["RecordTypeId"] || object.standardType }),
       ...computedFields(object.name, record),
       LastModifiedDate: time,
       LastModifiedById: this.user.Id,

@@ -16,10 +16,16 @@ export interface Entry {
   computed?: string[];
   coming?: string[];
   fields?: Record<string, FieldEntry>;
-  recordTypes?: Record<string, { name: string; label?: string } & Record<string, string[]>>;
+  recordTypes?: Record<string, RecordTypeEntry & Record<string, string[]>>;
 }
 
-const MASTER: RecordType = { id: fullId("012#0"), name: "Master", label: "Master", choices: {} };
+interface RecordTypeEntry {
+  name: string;
+  label?: string;
+  use?: "standard" | "office";
+}
+
+const MASTER: RecordType = { id: fullId("012#0"), name: "Master", label: "Master", isForOffice: false, choices: {} };
 
 /** The fields of an object that clients don't know by themselves. */
 const USUAL_FIELDS = {
@@ -36,10 +42,12 @@ const USUAL_FIELDS = {
 /** Joins the fields that every client knows with the org's description of the object. */
 export function createObject(name: string, entry: Entry): CrmObject {
   const { prefix, label, plural = `${label}s`, namedBy: nameField = "Name", numbered } = entry;
-  const recordTypes = Object.entries(entry.recordTypes ?? {}).map(([id, { name, label = name, ...choices }]) => ({
+  const types = Object.entries(entry.recordTypes ?? {});
+  const recordTypes = types.map(([id, { name, label = name, use, ...choices }]) => ({
     id,
     name,
     label,
+    isForOffice: use === "office",
     choices: choices as Record<string, string[]>,
   }));
   const entries: Record<string, FieldEntry> = {
@@ -71,6 +79,7 @@ export function createObject(name: string, entry: Entry): CrmObject {
     needs: entry.needs ?? [],
     coming: entry.coming ?? [],
     recordTypes: [...recordTypes, MASTER],
+    standardType: types.find(([, { use }]) => use === "standard")?.[0],
     isInternal: entry.internal ?? false,
   };
 }

@@ -44,6 +44,8 @@ export interface CrmObject {
   /** Fields that devices learn of only when the configuration changes. */
   coming: string[];
   recordTypes: RecordType[];
+  /** The id of the type that records get if they name none. */
+  standardType?: string | undefined;
   /** Whether devices never learn of the object. */
   isInternal: boolean;
 }
@@ -53,6 +55,8 @@ export interface RecordType {
   name: string;
   /** Its name in descriptions of the object. */
   label: string;
+  /** Whether only the office can choose it. */
+  isForOffice: boolean;
   /** The choices that it offers, by field. A missing field offers all of them. */
   choices: Record<string, string[]>;
 }

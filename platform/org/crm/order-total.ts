@@ -1,4 +1,5 @@
 import type { Crm } from "#org/crm/crm";
+import { isUsed } from "#org/crm/outdated-prices";
 import type { OwnCode } from "#org/crm/own-code";
 import type { CrmRecord } from "#org/crm/records";
 
@@ -22,15 +23,12 @@ export const addUpOrders: OwnCode = ({ object, record, before, crm }) => {
   };
 };
 
-/**
- * The sum of the lines, or nothing as long as nobody has priced them as they are now. A line that no price book knows adds nothing:
- * the report says that the total follows.
- */
+/** The sum of what was used, or nothing as long as a price is missing. */
 function totalOf(order: CrmRecord, crm: Crm): number | null {
-  const lines = crm.whereAny(LINE, ORDER, [order.Id]);
-  const isPriced = (line: CrmRecord) => Boolean(line["ZAVAZ__Priced_For__c"]);
-  const billed = lines.filter((line) => line["ZAVAZ__Is_Billable__c"]);
-  if (!lines.some(isPriced) || !billed.every(isPriced)) return null;
-  const amounts = [order["ZAVAZ__Travel_Rate__c"], ...billed.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
+  const used = crm.whereAny(LINE, ORDER, [order.Id]).filter(isUsed);
+  const billed = used.filter((line) => line["ZAVAZ__Is_Billable__c"]);
+  const travel = order["ZAVAZ__Travel_Rate__c"];
+  if ((used.length === 0 && !travel) || !billed.every((line) => line["ZAVAZ__Priced_For__c"])) return null;
+  const amounts = [travel, ...billed.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
   return Number(amounts.reduce<number>((sum, amount) => sum + Number(amount ?? 0), 0).toFixed(2));
 }

@@ -1,7 +1,10 @@
+import { findObject } from "#org/crm/objects";
 import type { OwnCode, Saving } from "#org/crm/own-code";
+import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
+const USED = findObject(LINE)!.recordTypes.find(({ name }) => name === "Usage/Consumption")!.id;
 const ESTIMATE = "ZAVAZ__Estimated_Line_Total__c";
 /** What a line's price was worked out for, as the device has noted it. */
 const BASIS = "ZAVAZ__Priced_For__c";
@@ -25,8 +28,14 @@ function hasChanged({ record, before }: Saving, names: string[]): boolean {
   return names.some((name) => (record[name] ?? null) !== (before?.[name] ?? null));
 }
 
+/** Whether a line was used, and not only ordered or estimated. */
+export function isUsed(line: CrmRecord): boolean {
+  return line["RecordTypeId"] === USED;
+}
+
 /** The same as `priceBasis` in demonstration/records/snippets.yaml. */
-function basisOf(line: Saving["record"]): string {
+function basisOf(line: CrmRecord): string {
+  if (!isUsed(line)) return "";
   const valueIn = (name: string) => line[`ZAVAZ__${name}__c`] ?? "";
   const [start, end] = ["Start", "End"].map((name) => timeIn(valueIn(`${name}_Date_and_Time`)));
   return [

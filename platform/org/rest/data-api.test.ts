@@ -72,6 +72,14 @@ it("keeps an uploaded file as it came", async () => {
   expect(found.body.records[0]).toMatchObject({ BodyLength: 5 });
 });
 
+it("hands out the service report in the technician's language, but for the names of its signatures", async () => {
+  const german = await signIn(org, "de@demo.example");
+  const { body } = await german.get<string>("/services/data/v60.0/sobjects/Attachment/00P000000000010EAA/Body");
+  expect(body).toContain(">Verwendete Teile</th>");
+  expect(body).toContain("'Summe: {0} EUR'");
+  expect(body).toContain("{{$F.SIGNATURE('Customer','Unterschrift des Kunden','true')}}");
+});
+
 it("describes what can be chosen, and what somebody may do", async () => {
   const describe = (object: string) => technician.get(`/services/data/v32.0/sobjects/${object}/describe`);
   const { body } = await describe("ZAVAZ__Service_Order__c");

@@ -2,6 +2,7 @@ import type { FastifyInstance } from "fastify";
 import type { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import { isTemplateFile, templateInWords } from "#org/crm/templates";
 import type { Path } from "#org/query/path";
 import { runQuery } from "#org/query/query";
 import { Refusal } from "#org/refusal";
@@ -55,9 +56,11 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
   });
 
   server.get<Asked<"object" | "id">>(`${API}/sobjects/:object/:id/Body`, (request, reply) => {
-    const { Id } = existing(crmFor(request, state), request.params.object, request.params.id);
+    const crm = crmFor(request, state);
+    const file = existing(crm, request.params.object, request.params.id);
+    const content = state.contents.get(file.Id) ?? Buffer.alloc(0);
     reply.type("application/octet-stream");
-    return state.contents.get(Id) ?? Buffer.alloc(0);
+    return isTemplateFile(file) ? templateInWords(content, crm) : content;
   });
 
   // documents refer to their pictures by this address

@@ -4,7 +4,7 @@ import { wordsFor } from "#org/crm/words";
 
 /** Describes an object to clients: its fields, and what this person may do with it. */
 export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
-  const { name: apiName, keyPrefix, label, labelPlural, fields, coming, recordTypes } = crm.object(name);
+  const { name: apiName, keyPrefix, label, labelPlural, fields, coming, recordTypes, standardType } = crm.object(name);
   const translate = wordsFor(crm);
   const inTheirLanguage = (field: Field): Field => ({
     ...field,
@@ -21,11 +21,11 @@ export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
     createable: crm.rights.mayMake(apiName),
     updateable: crm.rights.mayChange(apiName),
     deletable: crm.rights.mayDelete(apiName),
-    recordTypeInfos: recordTypes.map(({ id, label, name }) => ({
+    recordTypeInfos: recordTypes.map(({ id, label, name, isForOffice }) => ({
       recordTypeId: id,
-      name: label,
-      available: true,
-      defaultRecordTypeMapping: name === "Master",
+      name: translate(label),
+      available: !isForOffice,
+      defaultRecordTypeMapping: standardType ? id === standardType : name === "Master",
     })),
     fields: fields.filter((field) => isNewer || !coming.includes(field.name)).map(inTheirLanguage),
   };

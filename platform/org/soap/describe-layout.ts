@@ -12,7 +12,7 @@ export function describeLayout(call: string, crm: Crm): object {
   const lists = object.fields.filter(({ type }) => type === "picklist" || type === "multipicklist");
   return {
     recordTypeMappings: recordTypes.map((recordType) => ({
-      name: recordType.label,
+      name: translate(recordType.label),
       recordTypeId: recordType.id,
       picklistsForRecordType: lists.map((field) => ({
         picklistName: field.name,

@@ -3,6 +3,7 @@ import { sections } from "#org/configuration/download";
 import type { Crm } from "#org/crm/crm";
 import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import { isTemplateFile } from "#org/crm/templates";
 import { wordsFor } from "#org/crm/words";
 import { Refusal } from "#org/refusal";
 import { leavesServer } from "#org/service/device-records";
@@ -49,7 +50,7 @@ function* itemsOf(name: string, call: Call): Iterable<Item> {
   }
   for (const object of recordObjects) {
     for (const record of call.crm.all(object).filter(leavesServer)) {
-      if (object === "Attachment" && !isTemplateFile(record)) continue;
+      if (object === "Attachment" && !isTemplateFile(record)) continue; // other files aren't configuration
       yield { kind: "RECORDS", table: object, text: recordText(call.crm, inWordsOf(call.crm, record)) };
     }
   }
@@ -61,11 +62,6 @@ function inWordsOf(crm: Crm, record: CrmRecord): CrmRecord {
   const inWords = wordsFor(crm);
   const titles = ["ZAVAZ__Name__c", "ZAVAZ__Description__c"].filter((field) => record[field]);
   return { ...record, ...Object.fromEntries(titles.map((field) => [field, inWords(String(record[field]))])) };
-}
-
-/** Whether a file belongs to the configuration: only the texts of document templates do. */
-function isTemplateFile({ ParentId }: CrmRecord): boolean {
-  return objectOf(String(ParentId))?.name === "ZAVAZ__Doc_Template__c";
 }
 
 /** The row as JSON with every column as text, empty where the row has no value. */

@@ -10,6 +10,7 @@ import type { OpenPage } from "./testing/open-page.ts";
 import {
   CONFIRMED,
   configure,
+  copyAllParts,
   LINE,
   logged,
   ORDER,
@@ -67,13 +68,14 @@ function openCopying(process: string): Promise<OpenPage> {
   const { device } = technician;
   const copyAs = (type: string) =>
     device.run(`UPDATE SFObjectMappingComponent SET mapping_value = '${type}'
-      WHERE object_mapping_id IN ('MAP_LINE_COPY', 'MAP_ORDERED_PART') AND target_field_name = 'ZAVAZ__Line_Type__c'`);
+      WHERE object_mapping_id = 'MAP_LINE_COPY' AND target_field_name = 'ZAVAZ__Line_Type__c'`);
   copyAs("Expenses");
   device.run(`INSERT INTO SFProcessBusinessRule (target_manager, business_rule, process_node_object, sequence)
     SELECT process_id, business_rule, replace(process_node_object, 'WO_EDIT', '${process}'), sequence
     FROM SFProcess, SFProcessBusinessRule WHERE process_unique_id = '${process}' AND business_rule LIKE 'FU_%'
       AND process_node_object LIKE 'C_WO_EDIT%'`);
   device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  copyAllParts();
   onTestFinished(() => configure([]));
   return technician.open(process, WORK_ORDER);
 }
@@ -82,7 +84,7 @@ it.each(COPYING)(
   "sends the sum of copied lines as %s has shown it, whatever kind of lines they are now",
   async (process) => {
     const page = await openCopying(process);
-    const edited = { [QUANTITY]: 2, ZAVAZ__Actual_Price2__c: 1000, ZAVAZ__Is_Billable__c: true };
+    const edited = { [QUANTITY]: 2, ZAVAZ__Actual_Price2__c: 1000, RecordTypeId: "Usage/Consumption" };
     page.grid("Parts").edit(0, edited);
     const { data } = await save(page);
     expect(data["ZAVAZ__Estimated_Total__c"]).toBeGreaterThanOrEqual(2000);

@@ -250,7 +250,7 @@ it("prices a line whose record type a mapping has set by its name", async () => 
   const page = await technician.open("WO_PRICE", "a0W000000000006EAA");
   await page.press("Get Price");
   const total = page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c");
-  const grid = page.grid("All lines");
+  const grid = page.grid("Parts used");
   grid.section.fill(grid.rows[0]!, "RecordTypeId", { key: "Usage/Consumption", value: "Usage/Consumption" });
   await page.press("Get Price");
   expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(total);
@@ -263,7 +263,7 @@ it("keeps the price of a new line that nobody has opened, as when several parts 
   const page = await technician.open("WO_PRICE", order);
   await page.press("Get Price");
   const before = page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c") as number;
-  const grid = page.grid("All lines");
+  const grid = page.grid("Parts used");
   await grid.section.addNew({ onAddRecordsComplete() {} });
   const chosen = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Product__c: "01t000000000003AAA" };
   for (const [name, key] of Object.entries(chosen)) grid.section.fill(grid.rows.at(-1)!, name, { key, value: key });

@@ -349,6 +349,7 @@ it("returns to a new order that was saved, and makes no other", async () => {
   const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   const orders = () => technician.device.read("SELECT Id FROM ZAVAZ__Service_Order__c").length;
   const before = orders();
+  await page.grid("Parts").add({ ZAVAZ__Product__c: { key: "01t000000000001AAA", value: "Pump" } });
   await page.save(CONFIRMED);
   const { recordId } = page.engine;
   await until(page, () => page.engine.notifyDataChange({ recordId }));

@@ -17,6 +17,7 @@ export let technician: Technician;
 beforeAll(async () => {
   org = await startOrg();
   technician = await Technician.start(org);
+  copyAllParts();
 });
 afterAll(async () => {
   await technician.stop();
@@ -42,6 +43,12 @@ export function writeDraft({ engine }: OpenPage): void {
 }
 
 export const logged = () => technician.device.read<{ Id: string; new_values: string }>("SELECT * FROM ClientSyncLog");
+
+/** Has follow-up orders copy all parts, and not only what was ordered. */
+export function copyAllParts(): void {
+  const { device } = technician;
+  device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_USED_PARTS' WHERE Id = 'C_WO_FOLLOWUP_PARTS'");
+}
 
 /** Runs a configuration sync while the org has these mishaps. */
 export async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {

@@ -33,8 +33,9 @@ beforeAll(async () => {
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name)
     VALUES ('CITY_TO_NAME', 'Name', 'ZAVAZ__City__c')`);
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name, mapping_value)
-    VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA'),
-      ('MAP_ORDERED_PART', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
+    VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
+  // follow-up orders copy all parts, and not only what was ordered
+  device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_USED_PARTS' WHERE Id = 'C_WO_FOLLOWUP_PARTS'`);
   for (const table of CHANGED) device.run(`CREATE TABLE ${table}_before AS SELECT * FROM ${table}`);
 });
 afterEach(() => {
@@ -92,7 +93,7 @@ it("has the records of every process, and finds nothing to save in those that ar
   expect(lines).toEqual({
     WO_VIEW: [3, 1],
     WO_EDIT: [3, 1],
-    WO_PRICE: [4],
+    WO_PRICE: [3, 1],
     WO_FOLLOWUP: [3],
     WO_REORDER: [3],
   });
