@@ -38,19 +38,19 @@ async function settleConflicts(): Promise<void> {
 }
 
 /**
- * Runs a sync twice. In the first one, the power fails when everything is uploaded, but before the device has seen what the
- * server has made of it.
+ * Runs a sync twice. In the first one, the power fails when this step begins. By default this is when everything is uploaded,
+ * but before the device has seen what the server has made of it.
  */
-async function runTwice(type: SyncType): Promise<void> {
-  const isUploaded = new Promise<void>((resolve) => {
+async function runTwice(type: SyncType, step = "SyncFetchUpdatedRecords"): Promise<void> {
+  const hasBegun = new Promise<void>((resolve) => {
     device.manager.bind("SYNC_EVENT_STARTED", ({ data }) => {
-      if ((data as SyncStep).getName() !== "SyncFetchUpdatedRecords") return;
+      if ((data as SyncStep).getName() !== step) return;
       device.requestsLeft = 0;
       resolve();
     });
   });
   void run(type);
-  await isUploaded;
+  await hasBegun;
   await device.losePower();
   device.restart();
   await device.open();
@@ -375,6 +375,30 @@ it("brings unchanged records that the office's criteria take in from now on", as
   await run("CONFIG");
   await run("ONECALLSYNC");
   expect(records()).toEqual(before);
+});
+
+it("brings what covers an old order that the criteria take in from now on, and its checklists, even if the power goes", async () => {
+  const objects = [ORDERS, "ZAVAZ__Entitlement_History__c", "ZAVAZ__Warranty__c", "ZAVAZ__Checklist__c"];
+  const records = () => objects.map((object) => device.read(`SELECT Id FROM ${object} ORDER BY Id`));
+  const before = records();
+  for (const object of objects) device.run(`DELETE FROM ${object}`);
+  await run("CONFIG");
+  await runTwice("AGGRESSIVE", "SyncGetPriceDataIncrementalAggressive"); // the org leaves prices out of these syncs
+  expect(records()).toEqual(before);
+});
+
+it("doesn't fetch all prices again because of an order that was planned since the last data sync", async () => {
+  device.run("UPDATE PricebookEntry SET Name = 'As it was'");
+  const planned = {
+    OwnerId: "005000000000001AAA",
+    ZAVAZ__Company__c: "001000000000001AAA",
+    ZAVAZ__City__c: "Hammerfest",
+  };
+  await (await Office.open(org)).add(ORDERS, planned);
+  await run("CONFIG");
+  await run("ONECALLSYNC");
+  expect(device.read(`SELECT Id FROM ${ORDERS} WHERE ZAVAZ__City__c = 'Hammerfest'`)).toHaveLength(1);
+  expect(device.read("SELECT Id FROM PricebookEntry WHERE Name <> 'As it was'")).toEqual([]);
 });
 
 it.each([

@@ -43,7 +43,7 @@ export class SyncGetChecklistData extends SyncStep {
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName: "SYNC_CHECKLIST_DATA", ...question },
       });
-      if (!reply) return { ...listed, values: [] }; // the run has failed, and the next one asks for all of them again
+      if (!reply) return { ...listed, values: [] }; // the next run asks for all of them again
       const entries: ValueMapEntry[] = reply.valueMap ?? [];
       for (const { key, value } of entries) if (key === listed.value) listed.values.push(...namedIn(value));
       const sentBack = entries.filter(({ key = "" }) => SENT_BACK.includes(key));

@@ -2,8 +2,8 @@ import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { groupByObject } from "../sync-step/described-records.ts";
 import { trySql } from "../sync-step/device-requests.ts";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
-import { readCache, writeCache } from "../sync-step/sync-times.ts";
+import { missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
+import { BEGINNING, readCache, writeCache } from "../sync-step/sync-times.ts";
 import { findUntoldClosedFields } from "../sync-step/taken-changes.ts";
 import { SyncStep } from "../sync-step.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
@@ -26,6 +26,7 @@ export class SyncFetchUpdatedRecords extends SyncStep {
     const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
     const ids = [...new Set([...Object.values(uploaded).flat(), ...freed])].filter((id) => !fetched[id]);
     const requests = await groupByObject(this, ids);
+    await askForCoverage(this, requests);
     try {
       await this._commonSyncObjectRecords(requests, "update.incremental");
       await findDeletedUploads(this, requests);
@@ -47,6 +48,16 @@ export async function fetchNextTime(step: SyncStep, requests: readonly ObjectReq
   await trySql(step, {
     query: sql`INSERT OR REPLACE INTO ClientCache (key, value) VALUES (${LEFT_OUT}, ${value})`,
   });
+}
+
+/**
+ * If the device lacks an order that nobody has changed, a new configuration has chosen it. Its contract and warranty haven't
+ * changed either, so the server names them only to devices that ask for all prices.
+ */
+async function askForCoverage(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
+  const orders = requests.find(({ value }) => value === KLOR.getCustomObjectName("Service_Order"));
+  const isNew = orders && (await missingHere(step, orders)).values.length > 0;
+  if (isNew) await writeCache(step, "LAST_SYNC_TIME_PRICE", BEGINNING);
 }
 
 async function readLeftOut(step: SyncStep): Promise<LockedRecords> {

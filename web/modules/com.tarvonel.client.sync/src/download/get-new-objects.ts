@@ -54,11 +54,7 @@ export class SyncGetNewObjectsByAdvCriteria extends SyncGetAdvDownloadCriteria {
 
 export class SyncGetNewChecklists extends SyncGetChecklistData {
   protected override async perform(): Promise<void> {
-    const news = await findNews(this);
-    const checklists = KLOR.getCustomObjectName("Checklist");
-    if ([...news.tables, ...news.seenAgain].includes(checklists)) {
-      await bring(this, news, [await this.__listChecklists()]);
-    }
+    await bring(this, await findNews(this), [await this.__listChecklists()]);
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, it, onTestFailed, onTestFinished } from "vitest";
 import { fullId } from "#org/crm/ids";
+import { objects } from "#org/crm/objects";
 import { passSeconds } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { startOrg } from "#org/org";
@@ -70,6 +71,11 @@ it.each(Array.from({ length: DAYS }, (_, day) => SEED + day))(
           ZAVAZ__Site__c: await one(SITE),
         }),
       "a line is for another part": async () => changeOne(LINE, { ZAVAZ__Product__c: await one("Product2") }),
+      "an order has a warranty": async () => {
+        const [ZAVAZ__Service_Order__c, ZAVAZ__Warranty__c] = [await one(ORDER), await one("ZAVAZ__Warranty__c")];
+        await office.add("ZAVAZ__Entitlement_History__c", { ZAVAZ__Service_Order__c, ZAVAZ__Warranty__c });
+      },
+      "a checklist is answered": async () => office.add("ZAVAZ__Checklist__c", { ZAVAZ__What_Id__c: await one(ORDER) }),
       "an appointment moves": () => {
         const start = Date.now() + (chance.next() * 40 - 10) * 86_400_000;
         const [StartDateTime, EndDateTime] = [start, start + 3_600_000].map((time) => new Date(time).toISOString());
@@ -100,6 +106,10 @@ it.each(Array.from({ length: DAYS }, (_, day) => SEED + day))(
         criteria[object] = criteria[object] === null ? "OwnerId = '{user}'" : null;
         org.happen("the configuration changes");
       },
+      "devices look further ahead": async () => {
+        org.switches.settings["Synchronization To Get Events"] = chance.one(["7", "30", "60"]);
+        org.happen("the configuration changes");
+      },
     };
 
     const run = async (type: SyncType) => {
@@ -111,7 +121,7 @@ it.each(Array.from({ length: DAYS }, (_, day) => SEED + day))(
     };
     const read = () => {
       const present = device.read<{ name: string }>("SELECT name FROM sqlite_master").map(({ name }) => name);
-      const tables = [...Object.keys(criteria), "Event", "Task"].filter((table) => present.includes(table));
+      const tables = [...objects.keys()].filter((table) => present.includes(table));
       return tables.flatMap((table) => device.read(`SELECT * FROM \`${table}\``).map((row) => ({ table, ...row })));
     };
 

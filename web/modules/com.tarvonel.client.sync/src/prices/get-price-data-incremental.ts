@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { keepAllFromPurge, type ObjectRequest } from "../sync-step/record-downloads.ts";
-import { readLastSyncTime } from "../sync-step/sync-times.ts";
+import { BEGINNING, readLastSyncTime } from "../sync-step/sync-times.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 declare module "../api.ts" {
@@ -42,11 +42,14 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   }
 }
 
-/** Does the same in the syncs that follow a save, unless the org leaves prices out of these. */
+/**
+ * Does the same in the syncs that follow a save. The org may leave prices out of these, but not if the device still lacks some:
+ * without its warranty, an order costs the customer too much.
+ */
 export class SyncGetPriceDataIncrementalAggressive extends SyncGetPriceDataIncremental {
   protected override async perform(): Promise<void> {
     const isWanted = this._getState("BRINGS_PRICES") || this.getSyncManager().isGetPriceEnabledDuringAggressiveSync();
-    if (isWanted) await super.perform();
+    if (isWanted || (await readLastSyncTime(this, "PRICE")) === BEGINNING) await super.perform();
   }
 }
 
