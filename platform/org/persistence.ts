@@ -1,9 +1,11 @@
+import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { FastifyInstance } from "fastify";
 import { writeDurably } from "#container/durable-files";
 import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import { type Moment, now } from "#org/crm/times";
 import type { KeptInserts } from "#org/service/uploads/insert-book";
 import type { KeptSession } from "#org/sign-in/sessions";
 import { beginAnew, type State } from "#org/state";
@@ -12,9 +14,13 @@ import { beginAnew, type State } from "#org/state";
 interface Kept {
   begun: number;
   records: CrmRecord[];
+  /** What each record is like, by id, and since when. */
+  versions?: Versions;
   inserts: KeptInserts;
   sessions: KeptSession[];
 }
+
+type Versions = Record<string, [fingerprint: string, since: Moment]>;
 
 /**
  * Lets an org continue where it stopped, so that devices find the same org after each start. Changes are stored before the
@@ -29,7 +35,8 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
   mkdirSync(files, { recursive: true, mode: 0o700 });
   if (existsSync(file)) load(JSON.parse(readFileSync(file, "utf8")));
 
-  let written = stateOfAffairs();
+  /** The state that is in the folder. The first answer stores it anew, since this version may have brought something. */
+  let written: string | undefined;
   server.addHook("onSend", async () => {
     if (stateOfAffairs() !== written) save();
   });
@@ -41,8 +48,9 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     return [state.begun, state.sessions.kept().length, ...changes].join();
   }
 
-  function load({ begun, records, inserts, sessions }: Kept): void {
+  function load({ begun, records, versions, inserts, sessions }: Kept): void {
     beginAnew(state, begun);
+    dateNews(versions);
     for (const record of records) {
       const { name } = objectOf(record.Id)!;
       state.records.of(name).put(record);
@@ -54,11 +62,28 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     state.sessions.restore(sessions);
   }
 
+  /**
+   * What a new version of the demonstration brings counts as changed now, since devices ask for changes only. So does everything
+   * if the folder doesn't say what the org had before.
+   */
+  function dateNews(known: Versions = {}): void {
+    const today = now();
+    for (const record of allRecords()) {
+      const [fingerprint, since = today] = known[record.Id] ?? [];
+      const date = fingerprint === fingerprintOf(record) ? since : today;
+      const { name } = objectOf(record.Id)!;
+      state.records.of(name).put({ ...record, LastModifiedDate: date, SystemModstamp: date });
+    }
+  }
+
+  function allRecords(): CrmRecord[] {
+    return kinds.flatMap((name) => [...state.records.of(name).all()]);
+  }
+
   function save(): void {
     written = stateOfAffairs();
-    const changed = kinds.flatMap((name) =>
-      [...state.records.of(name).all()].filter(({ ChangedBy }) => ChangedBy !== undefined),
-    );
+    const all = allRecords();
+    const changed = all.filter(({ ChangedBy }) => ChangedBy !== undefined);
     for (const { Id, IsDeleted } of changed) {
       const content = state.contents.get(Id);
       if (IsDeleted) rmSync(join(files, Id), { force: true });
@@ -70,9 +95,17 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     const kept: Kept = {
       begun: state.begun,
       records: changed,
+      versions: Object.fromEntries(
+        all.map((record) => [record.Id, [fingerprintOf(record), String(record["LastModifiedDate"])]]),
+      ),
       inserts: state.insertBook.kept(),
       sessions: state.sessions.kept(),
     };
     writeDurably(file, JSON.stringify(kept));
   }
+}
+
+/** Changes with everything in the record but its dates of change. */
+function fingerprintOf({ LastModifiedDate, SystemModstamp, ...values }: CrmRecord): string {
+  return createHash("sha256").update(JSON.stringify(values)).digest("base64url");
 }
