@@ -11,6 +11,8 @@ type Fields = Record<string, unknown>;
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 const QUANTITIES = [1, 2, 2.25, 7];
+/** The line sections of the page for prices. */
+const PRICED = ["Parts used", "Labour and travel"];
 /** Parts by the number of their product. The last one has no list price. */
 const PARTS: [number, number?][] = [[2, 480], [3, 12.5], [3, 12.5], [4]];
 
@@ -103,14 +105,20 @@ export class BillingTechnician {
     return printPrices(this.order);
   }
 
-  /** What the order costs if it is priced now, which isn't saved. Nobody knows before all conflicts are decided. */
-  async totalNow(): Promise<number | undefined> {
+  /**
+   * Prices the order without saving it. Returns the total that the page then shows, and the sum of what it shows for travel and for
+   * each line. Nobody knows either before all conflicts are decided.
+   */
+  async priceNow(): Promise<{ total: number; sum: number } | undefined> {
     if (this.technician.device.read("SELECT Id FROM ClientSyncConflict").length > 0) return undefined;
     const page = await this.technician.open("WO_PRICE", this.order);
     await page.press("Get Price");
     const total = Number(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c"));
+    const lines = PRICED.flatMap((section) => page.grid(section).lines) as Fields[];
+    const prices = lines.map((line) => Number(line["ZAVAZ__Billable_Line_Price__c"]));
+    const sum = prices.reduce((sum, price) => sum + price, Number(page.valueOf("ZAVAZ__Travel_Rate__c")));
     page.cancel();
-    return total;
+    return { total, sum };
   }
 
   async stop(): Promise<void> {
@@ -118,9 +126,8 @@ export class BillingTechnician {
     await this.technician.stop();
   }
 
-  /** A line section of the page for prices. */
   get #priced(): string {
-    return this.chance.one(["Parts used", "Labour and travel"]);
+    return this.chance.one(PRICED);
   }
 
   get #quantity(): number {

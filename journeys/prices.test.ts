@@ -120,7 +120,8 @@ it("prices an order under contract, line by line, with its travel", async () => 
 it("has the customer sign a total that follows the lines, whether or not somebody taps Get Price", async () => {
   await openPrices(6);
   await page.locator(".dpx-lines [role=row]", { hasText: "Control Panel" }).filter({ visible: true }).tap();
-  await field("Actual Price").fill("100"); // in no price book
+  await page.getByLabel("Use Price From Pricebook").last().uncheck();
+  await field("Actual Price").fill("100");
   await button("Done").tap();
   await button("Save").tap();
   await button("Summary").waitFor();

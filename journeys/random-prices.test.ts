@@ -68,10 +68,11 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
         const [total, travel, known] = ["Total", "Travel", "So far"].map((word) => amountAfter(word, texts));
         const sum = lines.reduce((sum, price) => sum + amountIn(price), travel ?? 0);
         expect(total ?? known ?? 0, diary.at(-1)).toBeCloseTo(sum);
-        if (total === undefined) return;
-        expect(lines, diary.at(-1)).not.toContain("follows");
+        if (total !== undefined) expect(lines, diary.at(-1)).not.toContain("follows");
+        const now = chance.happens(0.3) ? await person.priceNow() : undefined;
         // the page adds up before it rounds to cents
-        if (chance.happens(0.5)) expect((await person.totalNow()) ?? sum, diary.at(-1)).toBeCloseTo(sum, 1);
+        if (now) expect(now.total, diary.at(-1)).toBeCloseTo(now.sum, 1);
+        if (now && total !== undefined) expect(now.total, diary.at(-1)).toBeCloseTo(total, 1);
       });
     }
 

@@ -10,7 +10,6 @@ import type { OpenPage } from "./testing/open-page.ts";
 import {
   CONFIRMED,
   configure,
-  copyAllParts,
   LINE,
   logged,
   ORDER,
@@ -75,7 +74,6 @@ function openCopying(process: string): Promise<OpenPage> {
     FROM SFProcess, SFProcessBusinessRule WHERE process_unique_id = '${process}' AND business_rule LIKE 'FU_%'
       AND process_node_object LIKE 'C_WO_EDIT%'`);
   device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
-  copyAllParts();
   onTestFinished(() => configure([]));
   return technician.open(process, WORK_ORDER);
 }

@@ -282,17 +282,28 @@ it("keeps the lines in which somebody wrote a text, and not those of the templat
   expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "Seal &amp; hose<br>changed", "<b>Rich</b>\ntext"]);
 });
 
-it("lets no plain text write over the lines around it, or turn them round", async () => {
-  const totalsWith = async (Note: string) => {
+it("lets no plain text tower over the line above", async () => {
+  const totalAbove = async (Note: string) => {
     const { root } = await openDocument({
-      template: "<p><b>Total: 530</b></p><p>{{$D.WO.Note}} <b>Total: 530</b></p>",
+      template: "<p><b>Total: 530</b></p><p>{{$D.WO.Note}}</p>",
       aliases: { WO: { records: { Note } } },
     });
-    const totals = [...root.querySelectorAll("b")];
-    return Promise.all(totals.map((element) => page.screenshot({ element, base64: true, save: false })));
+    return page.screenshot({ element: root.querySelector("b")!, base64: true, save: false });
   };
-  expect(await totalsWith(`x${"\u0301\u200d".repeat(90)}\u202e`)).toEqual(await totalsWith("x"));
+  expect(await totalAbove(`x${"\u0301\u200d".repeat(90)}`)).toEqual(await totalAbove("x"));
 });
+
+it.each(["x\u202e", "x\u2069\u202d", "תיקון", "<b>תיקון</b>", "x\n\u202e"])(
+  "has an amount beside a record's text be read from the left: %j",
+  async (Note) => {
+    const { root } = await openDocument({
+      template: "<p>{{$D.WO.Note}} <i>530.00</i> <i>EUR</i></p>",
+      aliases: { WO: { records: { Note } } },
+    });
+    const [amount, currency] = Array.from(root.querySelectorAll("i"), (part) => part.getBoundingClientRect());
+    expect(currency!.left - amount!.right).toBeCloseTo(5, -1); // a blank
+  },
+);
 
 it("isn't as wide as a link in a note, or as words that protected blanks join", async () => {
   const link = `https://maps.example/?place=${"aB3".repeat(60)}`;

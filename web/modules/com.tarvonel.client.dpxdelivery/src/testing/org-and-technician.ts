@@ -1,6 +1,7 @@
 /** An org and a technician who works with it. All tests of the file that imports them share both, and what is done there stays. */
 import { afterAll, beforeAll, expect } from "vitest";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { unsavedInputOf } from "../engine.ts";
 import type { OpenPage } from "./open-page.ts";
@@ -14,10 +15,13 @@ export const WORK_ORDER = "a0W000000000001EAA";
 export let org: Org;
 export let technician: Technician;
 
+type Processes = Record<"processes", Record<string, { lines: Record<string, { only: string }> }>>;
+
 beforeAll(async () => {
+  // here, follow-up orders copy all parts, and not only what was ordered
+  readData<Processes>("configuration/processes").processes["WO_FOLLOWUP"]!.lines["parts"]!.only = "EXP_USED_PARTS";
   org = await startOrg();
   technician = await Technician.start(org);
-  copyAllParts();
 });
 afterAll(async () => {
   await technician.stop();
@@ -43,12 +47,6 @@ export function writeDraft({ engine }: OpenPage): void {
 }
 
 export const logged = () => technician.device.read<{ Id: string; new_values: string }>("SELECT * FROM ClientSyncLog");
-
-/** Has follow-up orders copy all parts, and not only what was ordered. */
-export function copyAllParts(): void {
-  const { device } = technician;
-  device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_USED_PARTS' WHERE Id = 'C_WO_FOLLOWUP_PARTS'");
-}
 
 /** Runs a configuration sync while the org has these mishaps. */
 export async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {

@@ -4,7 +4,7 @@ import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
-import { asMarkup, fillWithMarkup, markLines, TEXT_ONLY } from "./record-text.ts";
+import { asMarkup, fillWithMarkup, keepDirection, markLines, TEXT_ONLY } from "./record-text.ts";
 import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
@@ -32,7 +32,7 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   }
 
   override format(text: string, values: unknown[]): string {
-    const texts = values.map((value) => markLines(textOf(value)));
+    const texts = values.map((value) => keepDirection(markLines(textOf(value))));
     return fillSlots(text, texts);
   }
 

@@ -5,7 +5,7 @@
  */
 import { escapeMarkup } from "#lib/utils";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
-import { readRichText, safeRichText, TAG } from "./safe-markup.ts";
+import { readRichText, safeRichText, TAG, TURNING } from "./safe-markup.ts";
 
 /** Unicode's own line separator, which nobody types. */
 const LINE_END = "\u2028";
@@ -13,7 +13,13 @@ const LINE_END = "\u2028";
 /** A record's text as markup, which can be inserted into the template's markup. */
 export function asMarkup(text: string): string {
   const lines = markLines(text);
-  return TAG.test(lines) ? safeRichText(lines) : escapePlain(lines);
+  return TAG.test(lines) ? safeRichText(lines) : escapePlain(keepDirection(lines));
+}
+
+/** Has the template's text around a record's be read as it would be without it: an amount beside a Hebrew word changed sides. */
+export function keepDirection(lines: string): string {
+  const isolated = (line: string) => (TURNING.test(line) ? `\u2068${line}\u2069` : line);
+  return lines.replace(/[\u2066-\u2069]/g, "").replace(/[^\u2028]+/g, isolated);
 }
 
 /** A record's text as a part of a tag. Written as numbers, no sign in it can end the attribute. */
@@ -47,15 +53,10 @@ export function fillWithMarkup(element: Element, markedText: string): void {
 
 /** Elements that hold only text, and drawings: neither can contain line breaks or places to sign. */
 export const TEXT_ONLY = "style, textarea, option, title, svg";
-/** Letters and signs between which lines don't end. Browsers know where words end in languages without blanks. */
-const SOLID = "[!-~\\u00a0-\\u0dff\\u1e00-\\u1fff\\u202f-\\u2dff]";
-/** A run that is too long for a word: a link, a drawn line, or words that are joined by protected blanks. */
-const LONG_WORD = new RegExp(`${SOLID}{9,29}[\\u00a0\\u202f](?=${SOLID}{20})|${SOLID}{30}(?=${SOLID})`, "g");
-/**
- * Accents beyond those that any language puts on a letter would tower over the lines above. The other sign writes all that
- * follows backwards, such as a total.
- */
-const UNRULY = /(?<=[\p{Mn}\p{DI}]{4})[\p{Mn}\p{DI}]+|\u202e/gu;
+/** A run of characters without a blank that is too long for a word, such as a link; or a protected blank within a long run. */
+const LONG_WORD = /[!-~]{30}(?=[!-~])|\u00a0(?=[!-~\u00a0-\u024f]{30})/g;
+/** Accents beyond those that any language puts on a letter. They would tower over the lines above. */
+const TOWERING = /(?<=\p{Mn}[\p{Mn}\p{DI}]{3})[\p{Mn}\p{DI}]+/gu;
 /** Separates the pieces of a long word until they are put on the page. */
 const WORD_BREAK = "\u2029";
 const BREAKS = new Map([
@@ -69,7 +70,7 @@ export function breakLines(root: Element): void {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
     const text = walker.currentNode as Text;
-    const data = text.data.replace(UNRULY, "");
+    const data = text.data.replace(TOWERING, "");
     if (data !== text.data) text.data = data;
     if (!data.includes(LINE_END) && data.search(LONG_WORD) < 0) continue;
     if (text.parentElement!.closest(TEXT_ONLY)) text.data = text.data.replaceAll(LINE_END, "\n");

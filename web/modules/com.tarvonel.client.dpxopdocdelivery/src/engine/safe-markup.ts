@@ -46,6 +46,8 @@ const FLOATING = ":is(img, input, table):is([align=left i], [align=right i])";
 /** Cuts off all but the tips of letters. With a wider one, the whole page would be printed too small to read. */
 const BOX = "overflow: clip; overflow-clip-margin: 2px; max-width: 2000px";
 const BOX_IN_LINE = "display: inline-block; baseline-source: first; max-width: 100%";
+/** Letters that are read from the right, and signs that say from where to read. */
+export const TURNING = /[\u0590-\u08ff\u202a-\u202e\ufb1d-\ufefc]/;
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
@@ -65,7 +67,8 @@ export function safeRichText(markup: string): string {
   const elements = [...body.querySelectorAll<HTMLElement>("*")];
   for (const element of elements) keepLook(element);
   const fitsLine = elements.every(({ localName }) => WITHIN_LINE.has(localName));
-  return fitsLine && elements.every(isWord) ? body.innerHTML : boxAround(body, fitsLine);
+  if (!fitsLine || !elements.every(isWord)) return boxAround(body, fitsLine);
+  return TURNING.test(body.textContent) ? `<bdi>${body.innerHTML}</bdi>` : body.innerHTML;
 }
 
 function isWord(element: HTMLElement): boolean {

@@ -2,7 +2,8 @@ import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { officeMistake } from "#toolkit/core/office-mistakes";
-import { checkPrices, Refusal } from "../targetrecord/check-prices.ts";
+import { translatePageWords } from "#toolkit/core/texts";
+import { closedPrices } from "../targetrecord/closed-prices.ts";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { identifyLines } from "../targetrecord/identify-lines.ts";
@@ -17,6 +18,8 @@ import { nameOfRecord } from "../utils/data/reading/read-record.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { readOrRetry } from "./query.ts";
 
+const CLOSED = "Only the office can change some of these fields.";
+
 /** Runs the code snippet that is configured for an event on a page. Other configured actions don't run on the device. */
 export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
   protected override async perform(ask: Ask<"DPXDELIVERY.INVOKE_EVENT">): Promise<undefined> {
@@ -24,7 +27,8 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const additionalInfo = ask.additionalInfo ?? {};
     additionalInfo.eventType = event.eventType;
     const id = packageField(event.eventRawData, "Code_Snippet__c") ?? "";
-    const complain = (reason: unknown) => tellOfFailure(id, reason, `${event.eventType} of ${metadata.processTitle}`);
+    const complain = (reason: unknown) =>
+      tellOfFailure(id, `${event.eventType} of ${metadata.processTitle}: ${reason}`);
     const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(id) : "";
     const targetId = data.getTargetRecordId();
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
@@ -37,8 +41,9 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const answer = await run(snippet, request).catch(complain);
     if (!answer) return;
     identifyLines(request, answer);
-    const isSound = await checkPrices(request, answer).then(() => true, complain);
-    if (!isSound) return;
+    const closed = await closedPrices(request, answer).catch(complain);
+    if (closed?.length) tell(`${translatePageWords(CLOSED)} (${escapeMarkup(closed.join(", "))})`);
+    if (closed?.length !== 0) return;
     await fitToFields(request, answer);
     shareChanges(request, answer);
     writeBack(answer);
@@ -95,9 +100,11 @@ function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
 }
 
 /** Without a word, a tap would have no effect, or a save would lack what the office adds to it. */
-async function tellOfFailure(snippetId: string, reason: unknown, event: string): Promise<void> {
-  const name = escapeMarkup((await nameOfRecord(snippetId)) || snippetId);
-  const text = reason instanceof Refusal ? reason.message : officeMistake("step", name, `${event}: ${reason}`);
+async function tellOfFailure(snippetId: string, details: string): Promise<void> {
+  tell(officeMistake("step", escapeMarkup((await nameOfRecord(snippetId)) || snippetId), details));
+}
+
+function tell(text: string): void {
   getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
 }
 

@@ -33,7 +33,7 @@ import { labelSetting } from "../page-section.ts";
 import { pairOf, storedValue } from "../values.ts";
 import { addLines, completeAdded, type LineGrid } from "./add-lines.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
-import { parentFieldOf } from "./parent-field.ts";
+import { type ParentField, parentFieldOf } from "./parent-field.ts";
 
 /** A line section of a page. All its lines share its fields, which are bound to the line that is being edited. */
 export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
@@ -97,7 +97,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
-  get #parentField(): ReturnType<typeof parentFieldOf> {
+  get #parentField(): ParentField | undefined {
     return parentFieldOf(this._data, this.root.getRawPageMetaData(), this.root.objMetadataMap);
   }
 

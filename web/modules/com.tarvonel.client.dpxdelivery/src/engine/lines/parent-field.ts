@@ -3,8 +3,12 @@ import type {
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { fieldNamed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { objectNameIn } from "../layout-fields.ts";
-import type { Describes } from "../rules/rule-sets.ts";
+import { type Describes, objectNameIn } from "../layout-fields.ts";
+
+export interface ParentField {
+  name: string;
+  isMissing: boolean;
+}
 
 /**
  * The field of a section's lines that refers to the page's record, if the process names one. If it is missing, because the name is
@@ -14,7 +18,7 @@ export function parentFieldOf(
   { dtlLayoutId, DetailLayout }: LineSectionDescription,
   { response }: PageLayoutDocument,
   objects: Describes,
-): { name: string; isMissing: boolean } | undefined {
+): ParentField | undefined {
   const entry = response.stringMap.find(({ key }) => key === dtlLayoutId);
   if (!entry) return undefined;
   const found = fieldNamed(objects[objectNameIn(DetailLayout)]?.fields ?? [], entry.value);

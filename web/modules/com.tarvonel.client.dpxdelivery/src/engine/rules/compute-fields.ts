@@ -13,8 +13,9 @@ import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.c
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { decimalsIn } from "../checklists/questions.ts";
+import type { Describes } from "../layout-fields.ts";
 import { isSameValue, storedValue } from "../values.ts";
-import { type Describes, fieldTypesOf } from "./rule-sets.ts";
+import { fieldTypesOf } from "./rule-sets.ts";
 
 /**
  * Why formulas run. If one fails on "load" or "save", nothing changes. In a "confirmed save" the technician has agreed that the

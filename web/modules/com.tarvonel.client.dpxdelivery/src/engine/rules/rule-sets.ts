@@ -9,11 +9,8 @@ import type {
 import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { withRepeatedRules } from "../checklists/repeated-questions.ts";
-import { objectNameIn } from "../layout-fields.ts";
+import { type Describes, objectNameIn } from "../layout-fields.ts";
 import { parentFieldOf } from "../lines/parent-field.ts";
-
-/** The describes of objects, by name. */
-export type Describes = Readonly<Record<string, TransactionDescribe | undefined>>;
 
 /** The types of all fields, for rules and formulas. */
 export function fieldTypesOf(objects: Describes): FieldTypes {

@@ -33,6 +33,15 @@ export function hasRight(
   Id: string | undefined,
   describe: Readonly<Partial<ObjectDescribe>> | undefined,
 ): boolean {
+  return !isKnownToOrg(Id) || describe?.[right] !== false;
+}
+
+/** The right that the technician needs for writing a record or a field of it: the org has to create what it doesn't know yet. */
+export function rightToWrite(Id: string | undefined): "createable" | "updateable" {
+  return isKnownToOrg(Id) ? "updateable" : "createable";
+}
+
+function isKnownToOrg(Id: string | undefined): boolean {
   const id = currentIdOf(Id);
-  return !id || isLocalId(id) || describe?.[right] !== false;
+  return id !== undefined && id !== "" && !isLocalId(id);
 }
