@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -69,9 +69,7 @@ it("tells devices what a new version of the demonstration brings, but not what p
   expect(found.map(({ Id }) => Id)).toEqual([fullId("003#2"), fullId("003#7")]);
   expect(await news()).toEqual(found);
 
-  const file = join(dataFolder, "org.json");
-  const { versions, ...others } = JSON.parse(await readFile(file, "utf8"));
-  await writeFile(file, JSON.stringify(others)); // as folders were that don't say what they have
+  await rm(join(dataFolder, "demonstration.json")); // as in folders of an org that didn't note what it has
   expect((await news()).length).toBeGreaterThan(found.length);
   await rm(dataFolder, { recursive: true });
 });

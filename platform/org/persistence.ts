@@ -14,12 +14,11 @@ import { beginAnew, type State } from "#org/state";
 interface Kept {
   begun: number;
   records: CrmRecord[];
-  /** What each record is like, by id, and since when. */
-  versions?: Versions;
   inserts: KeptInserts;
   sessions: KeptSession[];
 }
 
+/** What each record of the demonstration is like, by id, and since when. */
 type Versions = Record<string, [fingerprint: string, since: Moment]>;
 
 /**
@@ -30,6 +29,7 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
   const kinds = [...objects.keys()].filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c");
   const files = join(folder, "files");
   const file = join(folder, "org.json");
+  const versionsFile = join(folder, "demonstration.json");
   /** The contents that are in these files. */
   const stored = new Map<string, Buffer>();
   mkdirSync(files, { recursive: true, mode: 0o700 });
@@ -37,6 +37,8 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
 
   /** The state that is in the folder. The first answer stores it anew, since this version may have brought something. */
   let written: string | undefined;
+  /** The first day of the org whose versions are in the folder. */
+  let noted: number | undefined;
   server.addHook("onSend", async () => {
     if (stateOfAffairs() !== written) save();
   });
@@ -48,9 +50,9 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     return [state.begun, state.sessions.kept().length, ...changes].join();
   }
 
-  function load({ begun, records, versions, inserts, sessions }: Kept): void {
+  function load({ begun, records, inserts, sessions }: Kept): void {
     beginAnew(state, begun);
-    dateNews(versions);
+    dateNews(existsSync(versionsFile) ? JSON.parse(readFileSync(versionsFile, "utf8")) : {});
     for (const record of records) {
       const { name } = objectOf(record.Id)!;
       state.records.of(name).put(record);
@@ -66,7 +68,7 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
    * What a new version of the demonstration brings counts as changed now, since devices ask for changes only. So does everything
    * if the folder doesn't say what the org had before.
    */
-  function dateNews(known: Versions = {}): void {
+  function dateNews(known: Versions): void {
     const today = now();
     for (const record of allRecords()) {
       const [fingerprint, since = today] = known[record.Id] ?? [];
@@ -80,10 +82,16 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     return kinds.flatMap((name) => [...state.records.of(name).all()]);
   }
 
+  function noteVersions(): void {
+    const versions = allRecords().map((record) => [record.Id, [fingerprintOf(record), record["LastModifiedDate"]]]);
+    writeDurably(versionsFile, JSON.stringify(Object.fromEntries(versions)));
+    noted = state.begun;
+  }
+
   function save(): void {
     written = stateOfAffairs();
-    const all = allRecords();
-    const changed = all.filter(({ ChangedBy }) => ChangedBy !== undefined);
+    if (noted !== state.begun) noteVersions();
+    const changed = allRecords().filter(({ ChangedBy }) => ChangedBy !== undefined);
     for (const { Id, IsDeleted } of changed) {
       const content = state.contents.get(Id);
       if (IsDeleted) rmSync(join(files, Id), { force: true });
@@ -95,9 +103,6 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     const kept: Kept = {
       begun: state.begun,
       records: changed,
-      versions: Object.fromEntries(
-        all.map((record) => [record.Id, [fingerprintOf(record), String(record["LastModifiedDate"])]]),
-      ),
       inserts: state.insertBook.kept(),
       sessions: state.sessions.kept(),
     };
