@@ -65,7 +65,7 @@ export class BillingTechnician {
       }),
     "takes what was ordered along to another order": () => this.#save("WO_FOLLOWUP", async () => {}),
     "uses an ordered part, or orders one": () =>
-      this.#edit("WO_EDIT", "Parts", () => ({
+      this.#edit("WO_EDIT", this.chance.one(["Parts", "Ordered parts"]), () => ({
         RecordTypeId: this.chance.one(["Usage/Consumption", "Request/Receipt"]),
       })),
     "prices the order": () => this.#save("WO_PRICE", (page) => this.#press(page)),

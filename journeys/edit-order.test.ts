@@ -277,7 +277,7 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await edit(6, "Order parts again");
   await button("Parts (3)").waitFor();
   await button("Save").tap();
-  await button("Parts (6)").waitFor();
+  await button("Ordered parts (3)").waitFor();
 });
 
 it("opens a linked action on the copied line that was tapped, also where the save has sorted it elsewhere", async () => {

@@ -428,6 +428,8 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   await field("Actual Quantity").waitFor();
   await button("Update").tap();
   await button("Save").tap();
+  await seen(/This work took no time$/).waitFor();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Save" }).tap();
   await waitForOrder();
   for (const text of ["Plön", "Leaks at night"]) await seen(text).first().waitFor();
   expect(await device.readDrafts()).toBe("[]");

@@ -84,7 +84,9 @@ it("has room for each tab on a small phone", async () => {
 it("leads to the lines of an order, to each line, and back by the device's key", async () => {
   await open(1);
   await button("Sections").tap();
-  await expect.poll(rows).toEqual(["Parts (3)", "Labour (1)", "Attached Documents (3)", "Attached Images/Video (2)"]);
+  await expect
+    .poll(rows)
+    .toEqual(["Parts (3)", "Labour (1)", "Ordered parts (0)", "Attached Documents (3)", "Attached Images/Video (2)"]);
   await seen("Parts (3)").dblclick(); // as an unsteady finger does
   await expect.poll(title).toBe("Parts");
   await expect

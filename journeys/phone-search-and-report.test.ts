@@ -105,7 +105,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await expect.poll(async () => (await reportsAt(filled.org)).length).toBe(1);
   const [pdf] = await reportsAt(filled.org);
   const text = textOfPages(pdf!).join("\n");
-  expect(text).toContain("So far: 530.00 EUR");
+  expect(text).toContain("So far: about 530.00 EUR");
   expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
   expect(text).toContain("Customer signature");
   expect(text).not.toContain("Technician"); // who hasn't signed

@@ -134,25 +134,26 @@ it("has the customer sign a total that follows the lines, whether or not somebod
   await button("Done").tap();
   await button("Save").tap();
   await button("Summary").waitFor();
-  await expectReport(6, "So far: 431.00 EUR");
+  await expectReport(6, "So far: about 431.00 EUR");
 });
 
 it("has the customer sign for an ordered part once it is fitted, and takes along what isn't fitted yet", async () => {
   await filled.device.takeStep(1, "Order parts again");
   await button("Save").tap();
-  await button("Parts (6)").waitFor();
-  const ordered = page.getByRole("table").filter({ hasText: "Ordered, not fitted yet" }).getByText("Dosing Pump P-4");
-  await expectReport(1, "So far: 530.00 EUR", ordered);
+  await button("Ordered parts (3)").waitFor();
+  const pumpIn = (table: string) => page.getByRole("table").filter({ hasText: table }).getByText("Dosing Pump P-4");
+  await expectReport(1, "So far: about 530.00 EUR", pumpIn("Ordered, not fitted yet"));
 
   await filled.device.takeStep(1, "Edit work order");
   await button("Quick Save").waitFor();
-  await page.locator(".dpx-lines [role=row]", { hasText: "Dosing Pump" }).filter({ hasText: "Ordered" }).last().tap();
+  const ordered = page.getByRole("grid", { name: "Ordered parts" });
+  await ordered.getByRole("row", { name: "Dosing Pump" }).tap();
   await field("Record Type").tap();
   await page.locator(".x-select-overlay").getByText("Used", { exact: true }).filter({ visible: true }).tap();
   await button("Done").tap();
   await button("Save").tap();
-  await button("Summary").waitFor();
-  await expectReport(1, "So far: 1,010.00 EUR");
+  await button("Ordered parts (2)").waitFor();
+  await expectReport(1, "So far: about 530.00 EUR", pumpIn("Parts used").last());
 
   await filled.device.takeStep(1, "Follow-up order");
   await button("Parts (2)").waitFor();

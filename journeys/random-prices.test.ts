@@ -89,9 +89,9 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
   },
 );
 
-/** 1234.5 for "1,234.50", and nothing for "follows" and "free of charge" */
+/** 1234.5 for "about 1,234.50", and nothing for "follows" and "free of charge" */
 function amountIn(text: string): number {
-  return Number.parseFloat(text.replaceAll(",", "")) || 0;
+  return Number.parseFloat(text.replace(/about |,/g, "")) || 0;
 }
 
 /** 1234.5 for "Total: 1,234.50 EUR" */

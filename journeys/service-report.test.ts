@@ -155,7 +155,7 @@ function expectReport(pdf: Buffer): void {
     "Repair work",
     "Dosing Pump P-4",
     "480.00",
-    "So far: 530.00 EUR",
+    "So far: about 530.00 EUR",
     "Hose set",
   ]) {
     expect(text).toContain(part);
@@ -331,7 +331,7 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
   const pdf = readFileSync(opened[0]!); // read it now, since the upload moves the file
   const text = textOfPages(pdf).join("\n");
-  expect(text).toContain("So far: 530.00 EUR");
+  expect(text).toContain("So far: about 530.00 EUR");
   expect(text).not.toContain("tap to sign");
   await file(/^WO_REPORT/).waitFor();
 

@@ -76,12 +76,14 @@ describe("the layout of a page", () => {
       ["line", "WO_PARTS", "gt"],
       ["line", "WO_PARTS", "le"],
       ["line", "WO_LABOUR", "lt"],
+      ["line", "WO_LABOUR", "eq"],
       ["line", "WO_LABOUR", "isnotnull", "isnull"],
       ["line", "WO_PARTS", expect.stringContaining("$MULTIPLY")],
       ["record", null, expect.stringContaining("$SUMOF")],
     ]);
     expect(page.details.map(({ linkedProcesses }) => linkedProcesses)).toEqual([
       [{ title: "Edit line", processId: "LINE_EDIT", sequence: 1 }],
+      [],
       [],
     ]);
     expect(response.stringMap.slice(1)).toContainEqual(
@@ -122,7 +124,7 @@ describe("the layout of a page", () => {
       device.refused = table;
       const { page, error } = await layoutOf("WO_EDIT");
       device.refused = undefined;
-      expect([error, page.details.length]).toEqual([undefined, 2]);
+      expect([error, page.details.length]).toEqual([undefined, 3]);
       expect(JSON.stringify(await layoutOf("WO_EDIT"))).toBe(whole);
     },
   );
@@ -391,6 +393,7 @@ it("lets the data sync tell web services of a transaction", async () => {
     [
       [ORDER, 3],
       [ORDER, 1],
+      [ORDER, 0],
     ],
   ]);
 });

@@ -91,8 +91,8 @@ it("has the records of every process, and finds nothing to save in those that ar
     }
   }
   expect(lines).toEqual({
-    WO_VIEW: [3, 1],
-    WO_EDIT: [3, 1],
+    WO_VIEW: [3, 1, 0],
+    WO_EDIT: [3, 1, 0],
     WO_PRICE: [3, 1],
     WO_FOLLOWUP: [3],
     WO_REORDER: [3],
@@ -221,17 +221,17 @@ describe("a page", () => {
       VALUES ('EXP_HIDDEN', '1', 'Secret__c', 'string', 'eq', 'x')`);
     for (const expression of ["EXP_NOTHING", "EXP_HIDDEN"]) {
       device.run(`UPDATE SFProcessComponent SET expression_id = '${expression}', advanced_options = '${options}'`);
-      expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
+      expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4, 4]);
     }
     device.refused = "FROM SFExpression";
     device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_NOT_READ'");
     device.run(`DELETE FROM ${LINE} WHERE Id <> '${lineId(1)}'`);
-    expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([1, 1]);
+    expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([1, 1, 1]);
   });
 
   it.each([
-    ["WO_VIEW", "PARTS", "object_name", [0, 1]],
-    ["WO_VIEW", "PARTS", "parent_column", [0, 1]],
+    ["WO_VIEW", "PARTS", "object_name", [0, 1, 0]],
+    ["WO_VIEW", "PARTS", "parent_column", [0, 1, 0]],
     ["WO_FOLLOWUP", "PARTS", "object_name", [0]],
     ["WO_FOLLOWUP", "SOURCECHILD", "object_name", [0]],
     ["WO_FOLLOWUP", "SOURCECHILD", "parent_column", [0]],

@@ -43,5 +43,5 @@ export function rightToWrite(Id: string | undefined): "createable" | "updateable
 
 function isKnownToOrg(Id: string | undefined): boolean {
   const id = currentIdOf(Id);
-  return id !== undefined && id !== "" && !isLocalId(id);
+  return id ? !isLocalId(id) : false;
 }
