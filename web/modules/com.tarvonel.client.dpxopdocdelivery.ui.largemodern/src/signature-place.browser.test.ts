@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
-import { device, openDocument } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/testing/document";
+import { device, openDocument, PICTURE } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/testing/document";
 import { OPDocView } from "./op-doc-view.ts";
 
 it("shows in the finished document who has signed, and not who hasn't", async () => {
   const { createSignatureButtons, addReplaceCapturedSignature } = OPDocView.prototype;
   const { engine, root } = await openDocument({
-    template: `<p>{{$F.SIGNATURE('Customer','Harbour Clinic','true')}}</p><p>{{$F.SIGNATURE('Technician','Erik Lund')}}</p>`,
+    template: `<p>{{$F.SIGNATURE('Customer','Harbour Clinic','true')}}</p><p>{{$F.SIGNATURE('Technician','Erik Lund &lt;img src=${PICTURE}>')}}</p>`,
     createSignatureButtons: { handler: createSignatureButtons },
     addReplaceCapturedSignature: { handler: addReplaceCapturedSignature },
   });

@@ -86,7 +86,7 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   );
   expect(running).toEqual([]);
   expect([...finished.querySelectorAll("style")].map(({ textContent }) => textContent).join()).not.toMatch(
-    /import|where/,
+    /@import|url/,
   );
   expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE]);
   expect(finished.querySelector("div")!.textContent).toBe(`Worn pump <a>bcde${trap}`);
@@ -103,6 +103,8 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
 const PLACE = `<div id="Customertest_root" signature-name="Customertest_root"
   onclick="KLOR.handleOutputDocSignatureButtonClicktest_root(event);">130.00</div>`;
 
+const WIDE = '<b style="padding:150px 600px 0 0;background:#fff">130.00</b><hr>';
+
 it.each([
   ["position", '<b style="position:fixed;inset:0;background:#fff">Total: 130.00</b>'],
   ["negative margin", `<p style="margin:-60px 0 0">${"\u2588<br>".repeat(9)}</p>`],
@@ -117,17 +119,21 @@ it.each([
   ["end of an attribute", `<i title='" style=;position:fixed;inset:0;background:#fff'>130.00</i>`],
   ["class of the template", '<b class="stamp">130.00</b><footer>130.00</footer>'],
   ["imitated place to sign", `klor-signature-start${PLACE}klor-signature-end`],
+  ["marks around a part", `klor-signature-start${WIDE}klor-signature-end`],
+  ["item within an item", `<li><menu><li>Seal</li></menu></li>${WIDE}`],
+  ["rules of its own", "red}h1,p{position:fixed;inset:0;background:#fff}b{"],
+  ["style of its own", "red;position:fixed;inset:0;background:#fff"],
 ])("keeps a record's text in its place, whatever its %s", async (_, Note) => {
   const total = '<b class="total">Total</b>';
   const question = { question: { questionID: "Q", question: Note } };
   const fields = [{ fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify(question) } }];
   const checklist = JSON.stringify({ page: { header: { sections: [{ sectionDetail: {}, fields }] } } });
   const { engine, root } = await openDocument({
-    template: `<style>.stamp,footer{position:fixed;inset:0}table{table-layout:fixed;width:600px;line-height:16px}
+    template: `<style>i{color:{{$D.WO.Note}}}</style><style>.stamp,footer{position:fixed;inset:0}table{table-layout:fixed;width:600px;line-height:16px}
       button{height:auto!important}</style><h1>${total}</h1>
       <table><tr><td>${total}</td><td><div klor-data="<a>{{$D.WO.Note}}</a>"></div></td><td>${total}</td></tr></table>
-      <div klor-data='<ul title="{{$D.WO.Note}}"><li>{{$D.WO.Note}}</li></ul>${total}'></div>
-      <div klor-data="{{$F.FORMAT('<p>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
+      <div klor-data='<ul title="{{$D.WO.Note}}" style="color:{{$D.WO.Note}}"><li>{{$D.WO.Note}}</li></ul>${total}'></div>
+      <div klor-data="{{$F.FORMAT('<p title=&quot;{0}&quot;>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Part</th></tr></thead></table>
       <div>{{$D.WO.Note}} {{$F.SIGNATURE('Customer',$D.WO.Note)}} ${total}</div><p>{{$D.WO.Note}}</p>`,
     aliases: { WO: { records: { Note, Checklist: checklist } }, LINES: { records: [{ Note }] } },
@@ -149,25 +155,40 @@ it.each([
 });
 
 it.each([
-  `<p style="color: red; text-align: center; margin: 0cm 0cm 8pt;">Seal <font size="2" color="#ff0000">changed</font></p>
+  [
+    `<p style="color: red; text-align: center; margin: 0cm 0cm 8pt;">Seal <font size="2" color="#ff0000">changed</font></p>
     <table border="1" width="600"><tbody><tr><td style="border: 1px solid red; padding: 4px; background-color: yellow;">9</td></tr></tbody></table>
     <span style="display: none;">internal</span><img src="${PICTURE}" style="max-width: 100%; height: 20px;" alt="">`,
-  `<b>Seal</b> <mark>changed</mark>, H<sub>2</sub>O <span style="font-size: 24px;">again</span> <img src="${PICTURE}" width="30" height="40" alt="">`,
-  '<h2>Work</h2><ol><li>Seal<ul><li>changed</li></ul></li></ol><p dir="rtl">תיקון <a href="#a">12</a></p><blockquote>Done</blockquote>',
-])("shows ordinary rich text where and as it was written: %s", async (rich) => {
-  const looksOf = async (text: string) => {
-    const { root } = await openDocument({
-      template: `<style>section, span { color: blue }</style><div klor-data="${text}"></div><div klor-data="Note: ${text}"></div>`,
-      aliases: { WO: { records: { Rich: rich } } },
-    });
-    return [...root.querySelectorAll("[klor-data] :not([style^='all: unset'])")].map((element) => {
-      const { color, font, border, backgroundColor } = getComputedStyle(element);
-      const look = [color, font, border, backgroundColor].join("; ");
-      return [element.localName, element.textContent, element.getBoundingClientRect().toJSON(), look];
-    });
-  };
-  expect(await looksOf("{{$D.WO.Rich}}")).toEqual(await looksOf(rich.replaceAll('"', "&quot;")));
-});
+  ],
+  [`<b>Seal</b> <mark>changed</mark>, H<sub>2</sub>O<br>again <img src="${PICTURE}" width="30" height="30" alt="">`],
+  [
+    '<font size="5">Seal</font> <span style="font: 24px serif; color: red">changed</span>',
+    "<font>Seal</font> <span style='color: red'>changed</span>",
+  ],
+  [
+    '<h2>Work</h2><ol><li>Seal<ul><li>changed</li></ul></li></ol><p dir="rtl">תיקון <a href="#a">12</a></p><blockquote>Done</blockquote>',
+  ],
+  [
+    '<ol start="9" style="padding-left: 18px"><li>Seal</li><li>Hose</li></ol>',
+    "<ol start='9'><li>Seal</li><li>Hose</li></ol>",
+  ],
+])(
+  "shows ordinary rich text where it was written, and as it was if it doesn't stand in a line: %s",
+  async (rich, shown = rich) => {
+    const looksOf = async (text: string) => {
+      const { root } = await openDocument({
+        template: `<style>section, span { color: blue }</style><div klor-data="${text}"></div><div klor-data="Note: ${text}"></div>`,
+        aliases: { WO: { records: { Rich: rich } } },
+      });
+      return [...root.querySelectorAll("[klor-data] :not([style^='all: unset'])")].map((element) => {
+        const { color, font, border, backgroundColor } = getComputedStyle(element);
+        const look = [color, font, border, backgroundColor].join("; ");
+        return [element.localName, element.textContent, element.getBoundingClientRect().toJSON(), look];
+      });
+    };
+    expect(await looksOf("{{$D.WO.Rich}}")).toEqual(await looksOf(shown.replaceAll('"', "&quot;")));
+  },
+);
 
 it("leaves the template's own markup as it is", async () => {
   const own = '<div class="stamp" id="paid" style="position:relative;top:-2px">Paid R&amp;D</div>';
@@ -293,30 +314,59 @@ it("lets no plain text tower over the line above", async () => {
   expect(await totalAbove(`x${"\u0301\u200d".repeat(90)}`)).toEqual(await totalAbove("x"));
 });
 
-it.each(["x\u202e", "x\u2069\u202d", "תיקון", "<b>תיקון</b>", "x\n\u202e"])(
-  "has an amount beside a record's text be read from the left: %j",
-  async (Note) => {
-    const { root } = await openDocument({
-      template: "<p>{{$D.WO.Note}} <i>530.00</i> <i>EUR</i></p>",
-      aliases: { WO: { records: { Note } } },
-    });
-    const [amount, currency] = Array.from(root.querySelectorAll("i"), (part) => part.getBoundingClientRect());
-    expect(currency!.left - amount!.right).toBeCloseTo(5, -1); // a blank
-  },
-);
-
-it("isn't as wide as a link in a note, or as words that protected blanks join", async () => {
-  const link = `https://maps.example/?place=${"aB3".repeat(60)}`;
+it.each([
+  "x\u202e",
+  "x\u2069\u202d",
+  "תיקון",
+  "<b>תיקון</b>",
+  "x\n\u202e",
+  "x\u0085\u202e",
+  "x&#8238;",
+  "<b>x</b>\u2069\u202e",
+  "x\u200f",
+])("has an amount beside a record's text be read from the left: %j", async (Note) => {
   const { root } = await openDocument({
-    template: `<style>i{background:url(data:image/png;base64,${"aB3".repeat(60)})}</style><p>{{$D.WO.Note}}</p>
-      <table><tr><td>{{$D.WO.Note}}</td></tr></table><div klor-data="{{$D.WO.Rich}}"></div><p>{{$D.WO.Joined}}</p>`,
-    aliases: {
-      WO: { records: { Note: link, Rich: `<a href="${link}">${link}</a>`, Joined: "Seal\u00a0".repeat(60) } },
-    },
+    template: `<p>{{$D.WO.Note}} <i>530.00</i> <i>12</i></p><div klor-data="{{$D.WO.Note}} <i>530.00</i> <i>12</i>"></div>`,
+    aliases: { WO: { records: { Note } } },
+  });
+  for (const line of root.querySelectorAll("p, [klor-data]")) {
+    const [amount, pieces] = Array.from(line.querySelectorAll("i"), (part) => part.getBoundingClientRect());
+    expect(pieces!.left - amount!.right).toBeCloseTo(5, -1); // a blank
+  }
+});
+
+const LINK = `https://maps.example/?place=${"aB3".repeat(60)}`;
+
+it.each([
+  ["link", LINK],
+  ["rich link", `<a href="${LINK}">${LINK}</a>`],
+  ["words that protected blanks join", "Seal\u00a0".repeat(60)],
+  ["words without blanks", "ж".repeat(900)],
+  ["drawn line", "─".repeat(900)],
+  ["accents", "e\u0301".repeat(900)],
+  ["width", '<p style="width:2000px">Seal</p>'],
+  ["part of the screen's width", '<p style="width:300vw">Seal</p>'],
+  ["photo", `<p><img src="${PICTURE}" width="2000" height="1000"></p>`],
+  ["log", `<pre>${"Pump stopped ".repeat(60)}</pre>`],
+  [
+    "spreadsheet",
+    `<table width="1100"><tr>${'<td nowrap style="white-space:nowrap">Unit price</td>'.repeat(12)}</tr></table>`,
+  ],
+])("fits the paper and narrow columns, and shows all of a record's text: %s", async (_, Note) => {
+  const { root } = await openDocument({
+    template: `<style>i{background:url(data:image/png;base64,${"aB3".repeat(60)})}</style>
+      <table><tr><td><div klor-data="{{$D.WO.Note}}"></div></td></tr></table><div style="width:400px" klor-data="{{$D.WO.Note}}"></div>`,
+    aliases: { WO: { records: { Note } } },
   });
   (root as HTMLElement).style.width = "min-content";
-  expect(root.getBoundingClientRect().width).toBeLessThan(600);
-  expect([root.querySelector("p")!.textContent, root.querySelector("a")!.href]).toEqual([link, link]);
+  expect(root.getBoundingClientRect().width).toBeLessThan(700);
+  const column = root.querySelector("#document_page > div")!;
+  const ends = Array.from(column.querySelectorAll("img, pre, td"), (part) => part.getBoundingClientRect().right);
+  expect(Math.max(...ends, 0)).toBeLessThan(column.getBoundingClientRect().right + 1);
+  expect(column.textContent).toBe(Note.replace(/<[^>]*>/g, ""));
+  expect(
+    [...column.querySelectorAll("wbr")].filter(({ nextSibling }) => /^\p{M}/u.test(nextSibling!.textContent!)),
+  ).toEqual([]);
   expect(root.querySelector("style")!.childElementCount).toBe(0);
 });
 

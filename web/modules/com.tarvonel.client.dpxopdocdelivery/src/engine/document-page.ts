@@ -60,7 +60,7 @@ export function finishedMarkup(page: Element, styles = ""): string {
   const copy = page.cloneNode(true) as Element;
   for (const area of copy.querySelectorAll("[signature-name]")) {
     const place = area.closest(`#${CSS.escape(area.getAttribute("signature-name")!)}`);
-    if (!place?.querySelector("img")) place?.remove();
+    if (!place?.querySelector("img[klor-data]")) place?.remove();
   }
   for (const button of copy.querySelectorAll("img + button[signature-name]")) {
     button.outerHTML = `<div style="break-before: avoid">${button.innerHTML}</div>`;

@@ -4,7 +4,7 @@ import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
-import { asMarkup, fillWithMarkup, keepDirection, markLines, TEXT_ONLY } from "./record-text.ts";
+import { asMarkup, asStyleValue, fillWithMarkup, keepDirection, markLines, TEXT_ONLY } from "./record-text.ts";
 import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
@@ -80,7 +80,7 @@ export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
   override processChildNodes(item: NodeToFill): void {
     const { engine, node } = item;
     const rules = node.textContent;
-    node.textContent = safeStyles(this.parseandreplaceExpressions(rules, item), rules);
+    node.textContent = safeStyles(this.parseandreplaceExpressions(rules, { ...item, prepare: asStyleValue }), rules);
     // only style elements of the page itself, not those within drawings
     if (node instanceof HTMLStyleElement) engine.__processedStyleNodeValue ||= node.outerHTML;
   }

@@ -98,10 +98,11 @@ export class JSExpressionEngine extends BaseObject {
   }
 }
 
-function prepared(value: unknown, prepare?: (text: string) => string): unknown {
-  if (!prepare) return value;
-  if (isPicklistPair(value)) return { ...value, value: prepare(textOf(value)) };
-  return typeof value === "string" ? prepare(value) : value;
+/** Makes a record's value fit for its place. Whatever it says, it is no place to sign. */
+function prepared(value: unknown, prepare = (text: string) => text): unknown {
+  const put = (text: string) => prepare(text).replaceAll("klor-signature-", "klor signature-");
+  if (isPicklistPair(value)) return { ...value, value: put(textOf(value)) };
+  return typeof value === "string" ? put(value) : value;
 }
 
 function readable(expression: string): Formula | undefined {

@@ -6,7 +6,7 @@ import { textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
-import { asAttribute, asMarkup, ownMarkup } from "./record-text.ts";
+import { asAttribute, asMarkup, asStyleValue, ownMarkup } from "./record-text.ts";
 
 /** An element of the document that is to be filled. */
 export interface NodeToFill extends EvaluationParameters {
@@ -88,8 +88,9 @@ export class AbstractNodeProcessor extends BaseObject {
 /** Fills an element with markup. Values that are plain text are escaped. */
 export class MarkupNodeProcessor extends AbstractNodeProcessor {
   protected override parametersFor(text: string, index: number, item: NodeToFill): EvaluationParameters {
-    const isInTag = /<[a-z][^<>]*$/i.test(text.slice(0, text.indexOf(`{${index}}`)));
-    return { ...item, prepare: isInTag ? asAttribute : asMarkup };
+    const [tag] = /<[a-z][^<>]*$/i.exec(text.slice(0, text.indexOf(`{${index}}`))) ?? [];
+    const asPart = /\sstyle\s*=[^=]*$/i.test(tag ?? "") ? asStyleValue : asAttribute;
+    return { ...item, prepare: tag ? asPart : asMarkup };
   }
 
   override format(text: string, values: unknown[]): string {

@@ -5,7 +5,7 @@
  */
 import { escapeMarkup } from "#lib/utils";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
-import { readRichText, safeRichText, TAG, TURNING } from "./safe-markup.ts";
+import { ENDING, readRichText, safeRichText, TAG, TURNING } from "./safe-markup.ts";
 
 /** Unicode's own line separator, which nobody types. */
 const LINE_END = "\u2028";
@@ -13,18 +13,23 @@ const LINE_END = "\u2028";
 /** A record's text as markup, which can be inserted into the template's markup. */
 export function asMarkup(text: string): string {
   const lines = markLines(text);
-  return TAG.test(lines) ? safeRichText(lines) : escapePlain(keepDirection(lines));
+  return TAG.test(lines) ? safeRichText(lines) : escapeMarkup(keepDirection(readEntities(lines)));
 }
 
 /** Has the template's text around a record's be read as it would be without it: an amount beside a Hebrew word changed sides. */
 export function keepDirection(lines: string): string {
   const isolated = (line: string) => (TURNING.test(line) ? `\u2068${line}\u2069` : line);
-  return lines.replace(/[\u2066-\u2069]/g, "").replace(/[^\u2028]+/g, isolated);
+  return lines.replace(ENDING, "").replace(/[^\u2028]+/g, isolated);
 }
 
 /** A record's text as a part of a tag. Written as numbers, no sign in it can end the attribute. */
 export function asAttribute(text: string): string {
   return text.replace(/[\s"'`=<>&]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}
+
+/** A record's text as a part of a style, such as a colour. Blanks stand for all that could end the style, and begin another. */
+export function asStyleValue(text: string): string {
+  return text.replace(/[^\p{L}\p{N}#.,%-]/gu, " ");
 }
 
 /** The template's own text as markup. */
@@ -35,6 +40,12 @@ export function ownMarkup(text: string): string {
 /** Escapes a text without tags. Its entities stay, since web forms send them; "R&D" is none. */
 function escapePlain(text: string): string {
   return TAG.test(text) ? text : escapeMarkup(text).replace(/&amp;(?=#?\w+;)/g, "&");
+}
+
+/** Replaces entities with what they stand for, which may be a sign that turns the text round. */
+function readEntities(text: string): string {
+  const read = (entity: string) => Object.assign(document.createElement("p"), { innerHTML: entity }).textContent;
+  return text.replace(/&#?\w+;/g, read);
 }
 
 /** Line ends don't matter in a text with tags. */
@@ -53,31 +64,27 @@ export function fillWithMarkup(element: Element, markedText: string): void {
 
 /** Elements that hold only text, and drawings: neither can contain line breaks or places to sign. */
 export const TEXT_ONLY = "style, textarea, option, title, svg";
-/** A run of characters without a blank that is too long for a word, such as a link; or a protected blank within a long run. */
-const LONG_WORD = /[!-~]{30}(?=[!-~])|\u00a0(?=[!-~\u00a0-\u024f]{30})/g;
+/** Letters of languages that separate words with blanks, signs, and what people draw lines with. Accents may follow. */
+const LETTER = "[!-~\\u00a1-\\u02ff\\u0370-\\u052f\\u1e00-\\u1fff\\u2010-\\u2015\\u2500-\\u259f]";
+/** A run of letters that is too long for a word, such as a link; or a protected blank within a long run. */
+const LONG_WORD = new RegExp(`(?:${LETTER}\\p{M}*){30}(?=${LETTER})|\\u00a0(?=(?:\\u00a0|${LETTER}){30})`, "gu");
 /** Accents beyond those that any language puts on a letter. They would tower over the lines above. */
 const TOWERING = /(?<=\p{Mn}[\p{Mn}\p{DI}]{3})[\p{Mn}\p{DI}]+/gu;
-/** Separates the pieces of a long word until they are put on the page. */
-const WORD_BREAK = "\u2029";
-const BREAKS = new Map([
-  [LINE_END, "br"],
-  [WORD_BREAK, "wbr"],
-]);
+/** The marks for a line end, a place where a long word may break, and the limits of a text that keeps its direction. */
+const MARKS: Record<string, string> = { "\u2028": "<br>", "\u2029": "<wbr>", "\u2068": "<bdi>", "\u2069": "</bdi>" };
+const MARK = /[\u2028\u2029\u2068\u2069]/g;
 
-/** Turns the marks into line breaks, and keeps texts within their lines: a long link would widen the whole document. */
+/** Turns the marks into elements, and keeps texts within their lines: a long link would widen the whole document. */
 export function breakLines(root: Element): void {
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const text = walker.currentNode as Text;
-    const data = text.data.replace(TOWERING, "");
-    if (data !== text.data) text.data = data;
-    if (!data.includes(LINE_END) && data.search(LONG_WORD) < 0) continue;
-    if (text.parentElement!.closest(TEXT_ONLY)) text.data = text.data.replaceAll(LINE_END, "\n");
-    else texts.push(text);
-  }
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
   for (const text of texts) {
-    const parts = text.data.replace(LONG_WORD, `$&${WORD_BREAK}`).split(/([\u2028\u2029])/);
-    text.replaceWith(...parts.map((part) => (BREAKS.has(part) ? document.createElement(BREAKS.get(part)!) : part)));
+    const data = text.data.replace(TOWERING, "");
+    const marked = data.replace(LONG_WORD, "$&\u2029");
+    if (marked === text.data && marked.search(MARK) < 0) continue;
+    const markup = escapeMarkup(marked).replace(MARK, (mark) => MARKS[mark]!);
+    if (text.parentElement!.closest(TEXT_ONLY)) text.data = data.replaceAll(LINE_END, "\n");
+    else text.replaceWith(document.createRange().createContextualFragment(markup));
   }
 }

@@ -6,12 +6,15 @@ import { TAP_HANDLER } from "../expressions/signature.ts";
 
 const words = (text: string) => new Set(text.split(/\s+/));
 
+/** A text of only these becomes a part of the template's line. */
+const LINE_ELEMENTS = words(
+  `a abbr b bdi bdo big br cite code del dfn em font i img input ins kbd label mark q s samp small span strike strong sub sup
+  time tt u var wbr`,
+);
 /** Any other element is replaced by its content. */
 const ELEMENTS = words(
-  `a abbr address article aside b bdi bdo big blockquote br button caption center cite code col colgroup dd del dfn div
-  dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img input ins kbd label legend li main
-  mark nav ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var
-  wbr`,
+  `${[...LINE_ELEMENTS].join(" ")} address article aside blockquote button caption center col colgroup dd div dl dt fieldset
+  figcaption figure footer h1 h2 h3 h4 h5 h6 header hr legend li main nav ol p pre section table tbody td tfoot th thead tr ul`,
 );
 /** Removed together with their content, which isn't meant to be read. */
 const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,
@@ -24,30 +27,32 @@ const ATTRIBUTES = words(
 /** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are no tags. */
 export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
 /** What only looks may stay in a record's text. The others are for the template's own elements, such as places to sign. */
-const OWN_ATTRIBUTES = words("class for id imgheight imgwidth klor-data media name onclick signature-name");
-/** Styles that change how a text looks, but not its place. */
-const LOOK =
-  /^(?:(?:background-)?color|font-(?:family|size|stretch|style|variant.*|weight)|text-align|text-decoration-(?:color|line|style)|text-transform|vertical-align|(?:border|padding|margin|list-style|white-space)(?:-.+)?|text-wrap-mode|(?:max-)?width|display: none|visibility: hidden)$/;
-/** No negative lengths, no addresses and no calculations. */
-const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?:[^()]|\brgba?\([^()]*\))*$/;
+const OWN_ATTRIBUTE =
+  /^(?:(?:aria|data)-|(?:class|for|id|imgheight|imgwidth|klor-data|media|name|nowrap|onclick|signature-name)=|type=(?:button|image|reset|submit)$)/i;
 /** Templates fix their own header or footer to the page. */
 const SECTIONS = /(?<=<\/?)(?:article|aside|footer|header|main|nav|section)\b/gi;
-/** Elements that can stand in a line. */
-const WITHIN_LINE = words(
-  `a abbr b bdi bdo big br cite code del dfn em font i img input ins kbd label mark q s samp small span strike strong sub sup
-  time tt u var wbr`,
-);
-/** Those that may take more room than the line has. */
-const LARGE = "big, img, input, mark, [size]";
-/** Styles by which a word takes no more room than others. Behind a tall font, a background would. */
-const WORD_STYLE = /^(?:color|display|font-(?:family|style|weight)|text-decoration-.+|visibility)$/;
-/** Beside these, the template's next lines would begin. */
-const FLOATING = ":is(img, input, table):is([align=left i], [align=right i])";
-/** Cuts off all but the tips of letters. With a wider one, the whole page would be printed too small to read. */
-const BOX = "overflow: clip; overflow-clip-margin: 2px; max-width: 2000px";
-const BOX_IN_LINE = "display: inline-block; baseline-source: first; max-width: 100%";
+/** Stand at the edge, beside several lines: the template's next ones must not be among them. */
+const FLOATING = ":is(img, table):is([align=left i], [align=right i])";
+/** Attributes and styles by which a text may need more room than a line has. */
+const LARGE = words("align border face hspace size vspace");
+const BLOCK_STYLE =
+  /^(?:font-(?:family|size|stretch|variant.*)|text-align|(?:border|padding|margin|list-style)(?:-.+)?|(?:max-)?width):/;
+const LINE_STYLE =
+  /^(?:(?:(?:background-)?color|font-(?:style|weight)|text-decoration-(?:color|line|style)|text-transform|vertical-align|white-space-collapse):|display: none|visibility: hidden)/;
+/** No negative lengths, no parts of the screen, no addresses and no calculations. */
+const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?!.*\d(?:[dls]?v|cq))(?:[^()]|\brgba?\([^()]*\))*$/;
+/**
+ * A box that looks like nothing, whatever the template's rules for sections, and cuts off all but the tips of letters. It is always as
+ * wide as its place: the greatest width only keeps it from widening the template's columns, and with them the paper.
+ */
+const BOX = "all: unset; overflow: clip; overflow-clip-margin: 2px; min-width: 100%; max-width: 640px; display:";
+/** As many letters fit beside each other where templates show texts. */
+const TABLE_LETTERS = 54;
 /** Letters that are read from the right, and signs that say from where to read. */
-export const TURNING = /[\u0590-\u08ff\u202a-\u202e\ufb1d-\ufefc]/;
+export const TURNING =
+  /[\u0590-\u08ff\u200f\u202a-\u202e\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+/** Signs by which a text would end what keeps its direction from the template's. */
+export const ENDING = /[^\P{Cc}\s]|[\u2029\u2066-\u2069]/gu;
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
@@ -57,47 +62,51 @@ export function readRichText(markup: string): DocumentFragment {
 }
 
 /**
- * Cleans a record's text by itself, before it is put into the template's markup: it can't end the template's elements. Mere words
- * become part of the template's line. Anything else stands in a box that cuts off what would leave it: it could cover a total.
+ * Cleans a record's text by itself, before it is put into the template's markup: it can't end the template's elements, or cover a
+ * total. Words and pictures become a part of the template's line. Anything else stands in a box, and looks as it was written.
  */
 export function safeRichText(markup: string): string {
   const { body } = document.implementation.createHTMLDocument(); // loads and runs nothing
-  body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)button\b/gi, "span"); // nothing that asks for a tap
+  // nothing that asks for a tap, or is larger than its line
+  body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)(?:big|button)\b/gi, "span");
   cleanRichText(body);
+  body.innerHTML = body.innerHTML.replace(ENDING, ""); // read again: an item in an item would end one of the template's
   const elements = [...body.querySelectorAll<HTMLElement>("*")];
-  for (const element of elements) keepLook(element);
-  const fitsLine = elements.every(({ localName }) => WITHIN_LINE.has(localName));
-  if (!fitsLine || !elements.every(isWord)) return boxAround(body, fitsLine);
-  return TURNING.test(body.textContent) ? `<bdi>${body.innerHTML}</bdi>` : body.innerHTML;
+  const display = body.querySelector(FLOATING) ? "flow-root" : "block";
+  const isLine = display === "block" && elements.every(({ localName }) => LINE_ELEMENTS.has(localName));
+  for (const element of elements) keepLook(element, isLine);
+  if (isLine) return TURNING.test(body.textContent) ? `<bdi>${body.innerHTML}</bdi>` : body.innerHTML;
+  return `<section style="${BOX} ${display}">${body.innerHTML}</section>`;
 }
 
-function isWord(element: HTMLElement): boolean {
-  return !element.matches(LARGE) && [...element.style].every((name) => WORD_STYLE.test(name));
-}
-
-/** The box looks like nothing, whatever the template's rules for such elements. */
-function boxAround(content: HTMLElement, fitsLine: boolean): string {
-  for (const table of content.querySelectorAll("table")) table.style.maxWidth ||= "100%"; // rather than being cut off
-  const display = fitsLine || content.querySelector(FLOATING) ? "flow-root" : "block";
-  const box = (tag: string) => `<${tag} style="all: unset; display: ${display}; ${BOX}">${content.innerHTML}</${tag}>`;
-  // a link or an item can end those of the template, with all that is open in them, but no section
-  if (!fitsLine || content.querySelector("a")) return box("section");
-  return `<span style="all: unset; ${BOX_IN_LINE}">${box("span")}</span>`;
-}
-
-function keepLook(element: HTMLElement): void {
-  for (const { name } of [...element.attributes]) {
-    if (OWN_ATTRIBUTES.has(name) || /^(aria|data)-/.test(name)) element.removeAttribute(name);
+/** What is wider than its place becomes smaller, or gets more lines: nobody would see that something is missing. */
+function keepLook(element: HTMLElement, isLine: boolean): void {
+  const { localName, style } = element;
+  for (const { name, value } of [...element.attributes]) {
+    if (OWN_ATTRIBUTE.test(`${name}=${value}`) || (isLine && LARGE.has(name))) element.removeAttribute(name);
   }
-  const { style } = element;
-  for (const name of [...style]) if (!isLook(element, name, style.getPropertyValue(name))) style.removeProperty(name);
+  for (const name of [...style]) {
+    const value = style.getPropertyValue(name);
+    const rule = `${name}: ${value}`;
+    const isLook = LINE_STYLE.test(rule) || (!isLine && BLOCK_STYLE.test(rule));
+    const isSize = localName === "img" && /^(?:width|height)$/.test(name);
+    const isForNumbers = /^[ou]l$/.test(localName) && name.startsWith("padding");
+    if (!(isLook || isSize) || isForNumbers || !PLAIN_VALUE.test(value)) style.removeProperty(name);
+  }
+  if (localName === "pre") style.whiteSpace = "pre-wrap";
+  if (localName === "img" || localName === "table") style.maxWidth = "100%";
+  if (localName === "img" && (style.width || element.hasAttribute("width"))) style.height = "auto"; // in proportion
+  if (element instanceof HTMLTableElement) style.zoom = String(Math.min(1, TABLE_LETTERS / lettersAcross(element)));
   if (style.length > 0) element.setAttribute("style", style.cssText);
   else element.removeAttribute("style");
 }
 
-function isLook({ localName }: Element, name: string, value: string): boolean {
-  const isKnown = LOOK.test(name) || LOOK.test(`${name}: ${value}`) || (name === "height" && localName === "img");
-  return isKnown && PLAIN_VALUE.test(value);
+/** How many letters a table's longest words need beside each other. */
+function lettersAcross({ rows }: HTMLTableElement): number {
+  const wordsIn = (cell: Element) => cell.innerHTML.split(/<[^>]*>|&\w+;|[\s-]/);
+  const longestIn = (cell: Element) => Math.min(30, Math.max(...wordsIn(cell).map(({ length }) => length)));
+  const sums = Array.from(rows, ({ cells }) => [...cells].reduce((sum, cell) => sum + longestIn(cell) + 2, 0));
+  return Math.max(1, ...sums);
 }
 
 /** Parses markup, and cleans it before any of it loads or runs. */
