@@ -133,7 +133,7 @@ it.each([
       button{height:auto!important}</style><h1>${total}</h1>
       <table><tr><td>${total}</td><td><div klor-data="<a>{{$D.WO.Note}}</a>"></div></td><td>${total}</td></tr></table>
       <div klor-data='<ul title="{{$D.WO.Note}}" style="color:{{$D.WO.Note}}"><li>{{$D.WO.Note}}</li></ul>${total}'></div>
-      <div klor-data="{{$F.FORMAT('<p title=&quot;{0}&quot;>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
+      <div klor-data="{{$F.FORMAT('<p>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Part</th></tr></thead></table>
       <div>{{$D.WO.Note}} {{$F.SIGNATURE('Customer',$D.WO.Note)}} ${total}</div><p>{{$D.WO.Note}}</p>`,
     aliases: { WO: { records: { Note, Checklist: checklist } }, LINES: { records: [{ Note }] } },

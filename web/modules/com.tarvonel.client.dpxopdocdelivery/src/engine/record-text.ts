@@ -29,7 +29,7 @@ export function asAttribute(text: string): string {
 
 /** A record's text as a part of a style, such as a colour. Blanks stand for all that could end the style, and begin another. */
 export function asStyleValue(text: string): string {
-  return text.replace(/[^\p{L}\p{N}#.,%-]/gu, " ");
+  return text.replace(/[^\p{L}\p{N}#.,%()-]/gu, " ");
 }
 
 /** The template's own text as markup. */

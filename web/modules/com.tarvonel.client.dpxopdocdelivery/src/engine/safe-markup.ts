@@ -46,8 +46,6 @@ const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?!.*\d(?:[dls]?v|cq))(?:[^()]|\brgba?
  * wide as its place: the greatest width only keeps it from widening the template's columns, and with them the paper.
  */
 const BOX = "all: unset; overflow: clip; overflow-clip-margin: 2px; min-width: 100%; max-width: 640px; display:";
-/** As many letters fit beside each other where templates show texts. */
-const TABLE_LETTERS = 54;
 /** Letters that are read from the right, and signs that say from where to read. */
 export const TURNING =
   /[\u0590-\u08ff\u200f\u202a-\u202e\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
@@ -79,7 +77,7 @@ export function safeRichText(markup: string): string {
   return `<section style="${BOX} ${display}">${body.innerHTML}</section>`;
 }
 
-/** What is wider than its place becomes smaller, or gets more lines: nobody would see that something is missing. */
+/** What is wider than its place gets more lines, or becomes smaller: nobody would see that something is missing. */
 function keepLook(element: HTMLElement, isLine: boolean): void {
   const { localName, style } = element;
   for (const { name, value } of [...element.attributes]) {
@@ -94,19 +92,11 @@ function keepLook(element: HTMLElement, isLine: boolean): void {
     if (!(isLook || isSize) || isForNumbers || !PLAIN_VALUE.test(value)) style.removeProperty(name);
   }
   if (localName === "pre") style.whiteSpace = "pre-wrap";
-  if (localName === "img" || localName === "table") style.maxWidth = "100%";
+  if (localName === "table") Object.assign(style, { maxWidth: "100%", overflowWrap: "anywhere" });
+  if (localName === "img") style.maxWidth = "100%";
   if (localName === "img" && (style.width || element.hasAttribute("width"))) style.height = "auto"; // in proportion
-  if (element instanceof HTMLTableElement) style.zoom = String(Math.min(1, TABLE_LETTERS / lettersAcross(element)));
   if (style.length > 0) element.setAttribute("style", style.cssText);
   else element.removeAttribute("style");
-}
-
-/** How many letters a table's longest words need beside each other. */
-function lettersAcross({ rows }: HTMLTableElement): number {
-  const wordsIn = (cell: Element) => cell.innerHTML.split(/<[^>]*>|&\w+;|[\s-]/);
-  const longestIn = (cell: Element) => Math.min(30, Math.max(...wordsIn(cell).map(({ length }) => length)));
-  const sums = Array.from(rows, ({ cells }) => [...cells].reduce((sum, cell) => sum + longestIn(cell) + 2, 0));
-  return Math.max(1, ...sums);
 }
 
 /** Parses markup, and cleans it before any of it loads or runs. */

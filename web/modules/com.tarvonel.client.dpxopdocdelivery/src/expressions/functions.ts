@@ -109,11 +109,7 @@ function sumOf(jsee: JSExpressionEngine, records: unknown, field: string): strin
 function fillIn(format: unknown, values: unknown[]): unknown {
   if (values.length === 0) return format;
   if (typeof format !== "string") throw new TypeError("Only texts have places to fill in");
-  const texts = values.map(textOf);
-  // in quotes, a record's text must not end the attribute
-  const quoted = texts.map((text) => text.replace(/["']/g, (quote) => `&#${quote.charCodeAt(0)};`));
-  const parts = format.split(/(=\s*(?:"[^"]*"|'[^']*')(?=[^<>]*>))/);
-  return parts.map((part, index) => fillSlots(part, index % 2 === 1 ? quoted : texts)).join("");
+  return fillSlots(format, values.map(textOf));
 }
 
 /** Replaces "{0}", "{1}" and so on with texts. Places without a text stay. */
