@@ -153,7 +153,7 @@ it("has the customer sign for an ordered part once it is fitted, and takes along
   await button("Done").tap();
   await button("Save").tap();
   await button("Ordered parts (2)").waitFor();
-  await expectReport(1, "So far: about 530.00 EUR", pumpIn("Parts used").last());
+  await expectReport(1, "So far: about 1,010.00 EUR", pumpIn("Parts used").last());
 
   await filled.device.takeStep(1, "Follow-up order");
   await button("Parts (2)").waitFor();

@@ -9,7 +9,10 @@ const ESTIMATE = "ZAVAZ__Estimated_Line_Total__c";
 /** What a line's price was worked out for, as the device has noted it. */
 const BASIS = "ZAVAZ__Priced_For__c";
 const PRICE = ["ZAVAZ__Billable_Quantity__c", "ZAVAZ__Billable_Line_Price__c", BASIS];
-const ESTIMATED = ["Product", "Actual_Quantity2", "Actual_Price2", "Is_Billable"].map((name) => `ZAVAZ__${name}__c`);
+const ESTIMATED = [
+  "RecordTypeId",
+  ...["Product", "Actual_Quantity2", "Actual_Price2", "Is_Billable"].map((name) => `ZAVAZ__${name}__c`),
+];
 
 /**
  * Devices work out what the lines of an order cost. Empties that here as soon as it is no longer for the line as it is, so that no
@@ -20,7 +23,7 @@ export const emptyOutdatedPrices: OwnCode = (saving) => {
   if (object !== LINE) return;
   if (record[BASIS] && record[BASIS] !== basisOf(record)) for (const name of PRICE) record[name] = null;
   if (before && hasChanged(saving, ESTIMATED) && !hasChanged(saving, [ESTIMATE])) {
-    record[ESTIMATE] = record["ZAVAZ__Is_Billable__c"] ? null : 0;
+    record[ESTIMATE] = record["ZAVAZ__Is_Billable__c"] && isUsed(record) ? null : 0;
   }
 };
 

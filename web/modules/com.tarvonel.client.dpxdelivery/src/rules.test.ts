@@ -146,7 +146,8 @@ it("stores and adds up what a snippet and a formula have changed in a line that 
   const technician = await Technician.start(org);
   const { device } = technician;
   device.run("UPDATE SFProcessComponent SET expression_id = ''"); // the labour has all lines, too
-  device.run("UPDATE SFExpressionComponent SET formula = replace(formula, 'SUMOF($D.WO_PARTS', 'SUMOF($D.WO_LABOUR')");
+  device.run(`UPDATE SFExpressionComponent SET formula = '$SUMOF($D.WO_LABOUR,"ZAVAZ__Estimated_Line_Total__c")'
+    WHERE expression_id = 'FU_TOTAL'`);
   const snippet = `
     const [line] = context.detailRecords[1].records;
     line.targetRecordAsKeyValue.find(({ key }) => key === "ZAVAZ__Actual_Quantity2__c").value = 5;

@@ -18,6 +18,7 @@ import {
   setFormula,
   technician,
   WORK_ORDER,
+  writeDraft,
 } from "./testing/org-and-technician.ts";
 
 const total = `SELECT ZAVAZ__Estimated_Total__c AS total FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
@@ -276,6 +277,33 @@ it("keeps the price of a new line that nobody has opened, as when several parts 
      FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${order}' AND ${QUANTITY} = 1 AND ZAVAZ__Product__c = '${chosen.ZAVAZ__Product__c}'`,
   );
   expect(stored).toEqual([{ each: 12.5, discount: 10, price: 9 }]);
+});
+
+it("asks nobody about prices that were worked out before the power went", async () => {
+  initPricing();
+  const Id = "a0W000000000006EAA";
+  const open = async () => {
+    const page = await technician.open("WO_PRICE", Id);
+    return { page, parts: page.grid("Parts used") };
+  };
+  const first = await open();
+  first.parts.edit(2, { ZAVAZ__Is_Billable__c: false }); // no list has its price
+  await save(first.page);
+  expect(await technician.sync()).toBe(true);
+
+  const { page, parts } = await open();
+  parts.edit(0, { ZAVAZ__Actual_Quantity2__c: 5 });
+  await page.press("Get Price");
+  writeDraft(page);
+  await technician.restart();
+  const office = await Office.open(org);
+  await office.change(LINE, { Id: parts.lines[1]!.Id!, ZAVAZ__Actual_Quantity2__c: 7 });
+  expect(await technician.sync()).toBe(true);
+  const again = await open();
+  expect(again.parts.lines[0]).toMatchObject({ ZAVAZ__Actual_Quantity2__c: 5 });
+  await save(again.page);
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read("SELECT Id, disputed FROM ClientSyncConflict")).toEqual([]);
 });
 
 it("shows the sum without a line as soon as that is removed", async () => {

@@ -80,7 +80,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
 function changesOf(page: DPXPageMetaModel, record: TransactionRecord, computed: object = {}): ChangedRecord {
   const known = knownRow(record as RecordData);
   if (!known) return { values: withEmptied(record) };
-  const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
+  const isChanged = (name: string) => !isSameValue(storedPart(record[name]), known[name]);
   const isTyped = (name: string) => !(name in computed) || page.rules.isTypedSince(record, name);
   const names = Object.keys(known).filter((name) => name !== "Id" && isChanged(name) && isTyped(name));
   return {

@@ -74,11 +74,14 @@ describe("the layout of a page", () => {
       ["record", null, "lt"],
       ["record", null, "eq", "isnull", "eq"],
       ["line", "WO_PARTS", "gt"],
+      ["line", "WO_ORDERED", "gt"],
       ["line", "WO_PARTS", "le"],
+      ["line", "WO_ORDERED", "le"],
       ["line", "WO_LABOUR", "lt"],
       ["line", "WO_LABOUR", "eq"],
       ["line", "WO_LABOUR", "isnotnull", "isnull"],
       ["line", "WO_PARTS", expect.stringContaining("$MULTIPLY")],
+      ["line", "WO_ORDERED", expect.stringContaining("$MULTIPLY")],
       ["record", null, expect.stringContaining("$SUMOF")],
     ]);
     expect(page.details.map(({ linkedProcesses }) => linkedProcesses)).toEqual([
