@@ -98,11 +98,15 @@ export class JSExpressionEngine extends BaseObject {
   }
 }
 
-/** Makes a record's value fit for its place. Whatever it says, it is no place to sign. */
-function prepared(value: unknown, prepare = (text: string) => text): unknown {
-  const put = (text: string) => prepare(text).replaceAll("klor-signature-", "klor signature-");
-  if (isPicklistPair(value)) return { ...value, value: put(textOf(value)) };
-  return typeof value === "string" ? put(value) : value;
+/** Makes a record's value fit for its place. */
+function prepared(value: unknown, prepare?: (text: string) => string): unknown {
+  if (typeof value === "string") return unmarked(prepare ? prepare(value) : value);
+  return prepare && isPicklistPair(value) ? { ...value, value: unmarked(prepare(textOf(value))) } : value;
+}
+
+/** Whatever a record says, it is no place to sign. */
+function unmarked(text: string): string {
+  return text.includes("klor-signature-") ? text.replaceAll("klor-signature-", "klor signature-") : text;
 }
 
 function readable(expression: string): Formula | undefined {

@@ -18,6 +18,7 @@ export function asMarkup(text: string): string {
 
 /** Has the template's text around a record's be read as it would be without it: an amount beside a Hebrew word changed sides. */
 export function keepDirection(lines: string): string {
+  if (!TURNING.test(lines)) return lines;
   const isolated = (line: string) => (TURNING.test(line) ? `\u2068${line}\u2069` : line);
   return lines.replace(ENDING, "").replace(/[^\u2028]+/g, isolated);
 }
@@ -44,6 +45,7 @@ function escapePlain(text: string): string {
 
 /** Replaces entities with what they stand for, which may be a sign that turns the text round. */
 function readEntities(text: string): string {
+  if (!text.includes("&")) return text;
   const read = (entity: string) => Object.assign(document.createElement("p"), { innerHTML: entity }).textContent;
   return text.replace(/&#?\w+;/g, read);
 }
@@ -70,6 +72,8 @@ const LETTER = "[!-~\\u00a1-\\u02ff\\u0370-\\u052f\\u1e00-\\u1fff\\u2010-\\u2015
 const LONG_WORD = new RegExp(`(?:${LETTER}\\p{M}*){30}(?=${LETTER})|\\u00a0(?=(?:\\u00a0|${LETTER}){30})`, "gu");
 /** Accents beyond those that any language puts on a letter. They would tower over the lines above. */
 const TOWERING = /(?<=\p{Mn}[\p{Mn}\p{DI}]{3})[\p{Mn}\p{DI}]+/gu;
+/** Only such texts may need any of this: a document has thousands of others. */
+const UNUSUAL = /[^\n-~]|[!-~]{31}/;
 /** The marks for a line end, a place where a long word may break, and the limits of a text that keeps its direction. */
 const MARKS: Record<string, string> = { "\u2028": "<br>", "\u2029": "<wbr>", "\u2068": "<bdi>", "\u2069": "</bdi>" };
 const MARK = /[\u2028\u2029\u2068\u2069]/g;
@@ -78,7 +82,10 @@ const MARK = /[\u2028\u2029\u2068\u2069]/g;
 export function breakLines(root: Element): void {
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    if (UNUSUAL.test(text.data)) texts.push(text);
+  }
   for (const text of texts) {
     const data = text.data.replace(TOWERING, "");
     const marked = data.replace(LONG_WORD, "$&\u2029");

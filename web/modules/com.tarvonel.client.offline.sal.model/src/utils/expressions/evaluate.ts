@@ -79,7 +79,8 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
     const objectName = (records[0] as DataRecord).attributes?.type ?? "";
     const { fields, recordTypeInfos } = await shareDescribe(objectName);
     const rows = spellFields(await loadExpression(expressionId || ""), fields);
-    const results = records.map((record) => meets(valuesOf(record, rows, recordTypeInfos), rows));
+    const meets = checkOf(rows);
+    const results = records.map((record) => meets(valuesOf(record, rows, recordTypeInfos)));
     if (!returnMessage) return results;
     const { error_message: message } = rows[0]!;
     const mistake = mistakeIn(rows, fields);
@@ -142,20 +143,24 @@ function hasField(record: Data, field: string): boolean {
   return record instanceof DataRecord ? record.getFieldDef(field)?.name === field : field in record;
 }
 
-function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
+/** Prepares the conditions once for all records. */
+function checkOf(rows: readonly ExpressionRow[]): (values: Record<string, unknown>) => boolean {
   const conditions = conditionsIn(rows);
+  const comparisons = conditions.map(comparisonFor);
   const days = conditions.filter(({ field_type }) => field_type?.toLowerCase() === "date");
-  for (const { source_field_name: field } of days) values[field] = dayIn(values[field]);
-  const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
-  try {
-    return results.length > 0 && join(results, rows);
-  } catch (error) {
-    const source = "offline.sal.model.getExpressions";
-    KLOR.getLoggingService()
-      .getLogger(source)
-      .error(`EXPR:${rows[0]!.advance_expression} can't be understood: ${error}`);
-    return false;
-  }
+  return (values) => {
+    for (const { source_field_name: field } of days) values[field] = dayIn(values[field]);
+    const results = KLOR.executeExpressions(comparisons, values).map((result) => result === true);
+    try {
+      return results.length > 0 && join(results, rows);
+    } catch (error) {
+      const source = "offline.sal.model.getExpressions";
+      KLOR.getLoggingService()
+        .getLogger(source)
+        .error(`EXPR:${rows[0]!.advance_expression} can't be understood: ${error}`);
+      return false;
+    }
+  };
 }
 
 function conditionsIn(rows: readonly ExpressionRow[]): Condition[] {
