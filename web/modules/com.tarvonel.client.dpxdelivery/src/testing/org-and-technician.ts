@@ -19,7 +19,7 @@ type Processes = Record<"processes", Record<string, { lines: Record<string, { on
 
 beforeAll(async () => {
   // here, follow-up orders copy all parts, and not only what was ordered
-  readData<Processes>("configuration/processes").processes["WO_FOLLOWUP"]!.lines["parts"]!.only = "EXP_USED_PARTS";
+  readData<Processes>("configuration/processes").processes["WO_FOLLOWUP"]!.lines["parts"]!.only = "EXP_PARTS";
   org = await startOrg();
   technician = await Technician.start(org);
 });

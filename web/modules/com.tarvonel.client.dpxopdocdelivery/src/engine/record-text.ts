@@ -16,7 +16,7 @@ export function asMarkup(text: string): string {
   return TAG.test(lines) ? safeRichText(lines) : escapeMarkup(keepDirection(readEntities(lines)));
 }
 
-/** Has the template's text around a record's be read as it would be without it: an amount beside a Hebrew word changed sides. */
+/** Has the template's text around a record's be read as it would be without it: an amount beside a Hebrew word would change sides. */
 export function keepDirection(lines: string): string {
   if (!TURNING.test(lines)) return lines;
   const isolated = (line: string) => (TURNING.test(line) ? `\u2068${line}\u2069` : line);
@@ -66,10 +66,9 @@ export function fillWithMarkup(element: Element, markedText: string): void {
 
 /** Elements that hold only text, and drawings: neither can contain line breaks or places to sign. */
 export const TEXT_ONLY = "style, textarea, option, title, svg";
-/** Letters of languages that separate words with blanks, signs, and what people draw lines with. Accents may follow. */
-const LETTER = "[!-~\\u00a1-\\u02ff\\u0370-\\u052f\\u1e00-\\u1fff\\u2010-\\u2015\\u2500-\\u259f]";
-/** A run of letters that is too long for a word, such as a link; or a protected blank within a long run. */
-const LONG_WORD = new RegExp(`(?:${LETTER}\\p{M}*){30}(?=${LETTER})|\\u00a0(?=(?:\\u00a0|${LETTER}){30})`, "gu");
+/** A run of characters without a blank that is too long for a word: a link, or a drawn line; or a protected blank in a long run. */
+const LONG_WORD =
+  /[!-~\u2010-\u2015\u2500-\u259f]{30}(?=[!-~\u2010-\u2015\u2500-\u259f])|\u00a0(?=[!-~\u00a0-\u024f]{30})/g;
 /** Accents beyond those that any language puts on a letter. They would tower over the lines above. */
 const TOWERING = /(?<=\p{Mn}[\p{Mn}\p{DI}]{3})[\p{Mn}\p{DI}]+/gu;
 /** Only such texts may need any of this: a document has thousands of others. */

@@ -28,7 +28,7 @@ const ATTRIBUTES = words(
 export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
 /** What only looks may stay in a record's text. The others are for the template's own elements, such as places to sign. */
 const OWN_ATTRIBUTE =
-  /^(?:(?:aria|data)-|(?:class|for|id|imgheight|imgwidth|klor-data|media|name|nowrap|onclick|signature-name)=|type=(?:button|image|reset|submit)$)/i;
+  /^(?:(?:aria|data)-.+|class|for|id|imgheight|imgwidth|klor-data|media|name|nowrap|onclick|signature-name)$/;
 /** Templates fix their own header or footer to the page. */
 const SECTIONS = /(?<=<\/?)(?:article|aside|footer|header|main|nav|section)\b/gi;
 /** Stand at the edge, beside several lines: the template's next ones must not be among them. */
@@ -36,19 +36,20 @@ const FLOATING = ":is(img, table):is([align=left i], [align=right i])";
 /** Attributes and styles by which a text may need more room than a line has. */
 const LARGE = words("align border face hspace size vspace");
 const BLOCK_STYLE =
-  /^(?:font-(?:family|size|stretch|variant.*)|text-align|(?:border|padding|margin|list-style)(?:-.+)?|(?:max-)?width):/;
+  /^(?:font-(?:family|size|stretch|variant.*)|text-align|(?:border|padding|margin|list-style)(?:-.+)?):/;
 const LINE_STYLE =
   /^(?:(?:(?:background-)?color|font-(?:style|weight)|text-decoration-(?:color|line|style)|text-transform|vertical-align|white-space-collapse):|display: none|visibility: hidden)/;
-/** No negative lengths, no parts of the screen, no addresses and no calculations. */
-const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?!.*\d(?:[dls]?v|cq))(?:[^()]|\brgba?\([^()]*\))*$/;
+/** Others fill their place. */
+const SIZED = words("col img table td th");
+/** No negative lengths, no addresses and no calculations. */
+const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?:[^()]|\brgba?\([^()]*\))*$/;
 /**
  * A box that looks like nothing, whatever the template's rules for sections, and cuts off all but the tips of letters. It is always as
  * wide as its place: the greatest width only keeps it from widening the template's columns, and with them the paper.
  */
 const BOX = "all: unset; overflow: clip; overflow-clip-margin: 2px; min-width: 100%; max-width: 640px; display:";
 /** Letters that are read from the right, and signs that say from where to read. */
-export const TURNING =
-  /[\u0590-\u08ff\u200f\u202a-\u202e\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+export const TURNING = /[\u0590-\u08ff\u200f\u202a-\u202e\u2066-\u2069\ufb1d-\ufdff\ufe70-\ufefc]/;
 /** Signs by which a text would end what keeps its direction from the template's. */
 export const ENDING = /[^\P{Cc}\s]|[\u2029\u2066-\u2069]/gu;
 const OWN_PICTURE = /^data:image\//i;
@@ -65,8 +66,7 @@ export function readRichText(markup: string): DocumentFragment {
  */
 export function safeRichText(markup: string): string {
   const { body } = document.implementation.createHTMLDocument(); // loads and runs nothing
-  // nothing that asks for a tap, or is larger than its line
-  body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)(?:big|button)\b/gi, "span");
+  body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)button\b/gi, "span"); // nothing that asks for a tap
   cleanRichText(body);
   body.innerHTML = body.innerHTML.replace(ENDING, ""); // read again: an item in an item would end one of the template's
   const elements = [...body.querySelectorAll<HTMLElement>("*")];
@@ -80,14 +80,14 @@ export function safeRichText(markup: string): string {
 /** What is wider than its place gets more lines, or becomes smaller: nobody would see that something is missing. */
 function keepLook(element: HTMLElement, isLine: boolean): void {
   const { localName, style } = element;
-  for (const { name, value } of [...element.attributes]) {
-    if (OWN_ATTRIBUTE.test(`${name}=${value}`) || (isLine && LARGE.has(name))) element.removeAttribute(name);
+  for (const { name } of [...element.attributes]) {
+    if (OWN_ATTRIBUTE.test(name) || (isLine && LARGE.has(name))) element.removeAttribute(name);
   }
   for (const name of [...style]) {
     const value = style.getPropertyValue(name);
     const rule = `${name}: ${value}`;
     const isLook = LINE_STYLE.test(rule) || (!isLine && BLOCK_STYLE.test(rule));
-    const isSize = localName === "img" && /^(?:width|height)$/.test(name);
+    const isSize = (name === "width" && SIZED.has(localName)) || (name === "height" && localName === "img");
     const isForNumbers = /^[ou]l$/.test(localName) && name.startsWith("padding");
     if (!(isLook || isSize) || isForNumbers || !PLAIN_VALUE.test(value)) style.removeProperty(name);
   }

@@ -35,7 +35,7 @@ beforeAll(async () => {
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name, mapping_value)
     VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
   // follow-up orders copy all parts, and not only what was ordered
-  device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_USED_PARTS' WHERE Id = 'C_WO_FOLLOWUP_PARTS'`);
+  device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_PARTS' WHERE Id = 'C_WO_FOLLOWUP_PARTS'`);
   for (const table of CHANGED) device.run(`CREATE TABLE ${table}_before AS SELECT * FROM ${table}`);
 });
 afterEach(() => {
