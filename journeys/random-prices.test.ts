@@ -70,9 +70,8 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
         expect(total ?? known ?? 0, diary.at(-1)).toBeCloseTo(sum);
         if (total !== undefined) expect(lines, diary.at(-1)).not.toContain("follows");
         const now = chance.happens(0.3) ? await person.priceNow() : undefined;
-        // the page adds up before it rounds to cents
-        if (now) expect(now.total, diary.at(-1)).toBeCloseTo(now.sum, 1);
-        if (now && total !== undefined) expect(now.total, diary.at(-1)).toBeCloseTo(total, 1);
+        if (now) expect(now.total, diary.at(-1)).toBeCloseTo(now.sum);
+        if (now && total !== undefined) expect(now.total, diary.at(-1)).toBeCloseTo(total);
       });
     }
 
