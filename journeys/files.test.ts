@@ -45,11 +45,12 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.stop();
   await laptop.start(); // the photo is still there after a restart
   await laptop.waitUntilSynced();
-  org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
+  org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"' });
   await laptop.sync();
   await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).click(); // the list has opened by itself
   await laptop.page.getByLabel("Remove file permanently").waitFor(); // the choice is about the file, not about the order
   await laptop.page.getByRole("button", { name: "Cancel" }).click();
+  org.switches.mishaps = [];
   await laptop.sync();
   const technician = await signIn(org);
   const onServer = () => technician.query("SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'");
