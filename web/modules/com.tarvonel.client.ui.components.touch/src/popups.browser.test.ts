@@ -17,6 +17,7 @@ it("calls an alert's handler after those who wait for its answer", async () => {
   const heard: string[] = [];
   const answer = KLOR.Msg.alert({ text: "Parts have arrived", handler: (button) => heard.push(`handler: ${button}`) });
   answer.done((button) => heard.push(`answer: ${button}`));
+  await userEvent.click(page.getByText("Parts have arrived")); // or the next tap might be the second of a double one
   await userEvent.click(page.getByRole("button", { name: "OK" }));
   await expect.poll(() => heard).toEqual(["answer: OK", "handler: OK"]);
 });
