@@ -265,7 +265,11 @@ it("serves who has only a keyboard", async () => {
   const press = async (target: Locator, key = "Enter") => {
     const focused = target.and(page.locator(":focus"));
     await target.and(page.locator(":enabled, [role=option]")).waitFor();
-    for (let tabs = 0; tabs < 40 && (await focused.count()) === 0; tabs++) await page.keyboard.press("Tab");
+    const goOn = async () => {
+      if ((await focused.count()) === 0) await page.keyboard.press("Tab");
+      return focused.count();
+    };
+    await expect.poll(goOn).toBe(1); // a page that still slides in can't have the focus yet
     await focused.press(key);
   };
   await phone.signIn();
