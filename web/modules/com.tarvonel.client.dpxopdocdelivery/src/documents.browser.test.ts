@@ -327,13 +327,15 @@ it.each([
   "x\u200f",
 ])("has an amount beside a record's text be read from the left: %j", async (Note) => {
   const { root } = await openDocument({
-    template: `<p>{{$D.WO.Note}} <i>530.00</i> <i>12</i></p><div klor-data="{{$D.WO.Note}} <i>530.00</i> <i>12</i>"></div>`,
+    template: `<p>{{$D.WO.Note}} <i>530.00</i> <i>12</i></p><div klor-data="{{$D.WO.Note}} <i>530.00</i> <i>12</i>"></div>
+      <textarea>{{$D.WO.Note}}</textarea>`,
     aliases: { WO: { records: { Note } } },
   });
   for (const line of root.querySelectorAll("p, [klor-data]")) {
     const [amount, pieces] = Array.from(line.querySelectorAll("i"), (part) => part.getBoundingClientRect());
     expect(pieces!.left - amount!.right).toBeCloseTo(5, -1); // a blank
   }
+  expect(root.querySelector("textarea")!.value).not.toMatch(/[\u2068\u2069]/); // people would hand in what they can't see
 });
 
 const LINK = `https://maps.example/?place=${"aB3".repeat(60)}`;

@@ -89,8 +89,11 @@ export function breakLines(root: Element): void {
     const data = text.data.replace(TOWERING, "");
     const marked = data.replace(LONG_WORD, "$&\u2029");
     if (marked === text.data && marked.search(MARK) < 0) continue;
+    if (text.parentElement!.closest(TEXT_ONLY)) {
+      text.data = data.replaceAll(LINE_END, "\n").replace(MARK, "");
+      continue;
+    }
     const markup = escapeMarkup(marked).replace(MARK, (mark) => MARKS[mark]!);
-    if (text.parentElement!.closest(TEXT_ONLY)) text.data = data.replaceAll(LINE_END, "\n");
-    else text.replaceWith(document.createRange().createContextualFragment(markup));
+    text.replaceWith(document.createRange().createContextualFragment(markup));
   }
 }

@@ -42,8 +42,11 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     if (!answer) return;
     identifyLines(request, answer);
     const closed = await closedPrices(request, answer).catch(complain);
-    if (closed?.length) tell(`${translatePageWords(CLOSED)} (${escapeMarkup(closed.join(", "))})`);
-    if (closed?.length !== 0) return;
+    if (!closed) return;
+    if (closed.length > 0) {
+      tell(`${translatePageWords(CLOSED)} (${escapeMarkup(closed.join(", "))})`);
+      return;
+    }
     await fitToFields(request, answer);
     shareChanges(request, answer);
     writeBack(answer);
